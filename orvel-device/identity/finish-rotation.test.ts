@@ -170,7 +170,9 @@ test('a device that was left behind signs nothing anew that it has signed by its
     signedMembership(groupId, signer, member, role, { signedAt: Date.now() - agoMs });
   await tell(a, signed(ann, eve, Admin, 6000), signed(ann, mallory, Writer, 5000));
   await tell(a, signed(eve, mallory, Admin, 4000), signed(eve, cat, None, 4000));
-  await tell(a, signed(eve, eve, None, 1000)); // so Ann's device signs for what Eve has decided
+  await tell(a, signed(eve, eve, None, 1000));
+  hour += 8 * 24;
+  await a.sync.settle(); // by now Ann's device signs for what Eve has decided
   const rolesAt = ({ userContext }: Person) => {
     const members = GroupMembers(userContext.getDataContext(groupId));
     return Promise.all([cat, mallory].map(({ userId }) => members.roleOf(userId)));

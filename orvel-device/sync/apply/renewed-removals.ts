@@ -2,7 +2,6 @@ import { signedByKey } from '../../../sdk/crypto/signatures';
 import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
 import { afterGranter } from '../../../sdk/data/groups/approvals';
-import { Groups } from '../../../sdk/data/groups/groups';
 import {
   type GroupMember,
   GroupMembers,
@@ -209,17 +208,16 @@ async function endWordOf(
   judges: Judges,
 ): Promise<boolean> {
   const { authority, context, known, leaders, members } = renewer;
-  const { dataContext, store } = context;
+  const { dataContext } = context;
   const { signingKey: key } = farewell;
   const { Admin, None } = GroupMemberRole;
-  const appliedAt = ({ changeId }: SignedVersion) => store.log.appliedAtOf(changeId);
   const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
   const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
   let isWhole = true;
   for (const [userId, versions] of known.byUserId) {
     const word = versions.findLast(({ signingKey }) => signingKey === key);
-    if (!word || userId === leaver.userId || appliedAt(word) > appliedAt(farewell)) continue;
+    if (!word || userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
     const row = await membershipOf(dataContext, userId);
     if (!row) continue;
     const isStanding = signedByKey(row) === key;
@@ -234,8 +232,7 @@ async function endWordOf(
     const role = given === undefined ? None : isCertain ? word.role : given;
     if (!isStanding && role === row.role) continue;
     if (isStanding && !isOver(row) && row.role >= Admin && role < Admin) {
-      // Or whoever they have removed since would be back: see `settleApprovals`.
-      await Groups(dataContext).resignAuthority({ signedByKey: row.publicKey });
+      await keepRemovedBy(authority.keys.get(userId) ?? row.publicKey, renewer);
     }
     if (given !== undefined) {
       const kept = { ...row, role };
@@ -253,6 +250,18 @@ async function endWordOf(
   }
   if (isWhole) await members.renewRemoval(leaver);
   return isWhole;
+}
+
+/** Whoever somebody has removed would be back once that somebody is no Admin any more. */
+async function keepRemovedBy(
+  key: string | undefined,
+  { context: { dataContext }, known, members }: Renewer,
+): Promise<void> {
+  for (const [userId, versions] of known.byUserId) {
+    if (!versions.some(({ signingKey }) => signingKey === key)) continue;
+    const row = await membershipOf(dataContext, userId);
+    if (row && isRemoval(row) && signedByKey(row) === key) await members.renewRemoval(row);
+  }
 }
 
 /** The role that somebody who is still an Admin has given them last. */

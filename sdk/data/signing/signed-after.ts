@@ -48,9 +48,9 @@ export function isTakenBackBy(earlier: Signed, later: Signed): boolean {
 
 /** Whether the program has signed the later one by itself, because of the earlier. */
 export function isSignedByProgramAfter(earlier: Signed, later: Signed): boolean {
-  const { unasked, givenBack, renewedRemoval } = SIGNED_AFTER_MS;
   const passedMs = (later.signedAt ?? 0) - (earlier.signedAt ?? 0);
-  return [unasked, givenBack, renewedRemoval].some((after) => after === passedMs);
+  const { givenBack, renewedRemoval } = SIGNED_AFTER_MS;
+  return isRenewalOf(earlier, later) || passedMs === givenBack || passedMs === renewedRemoval;
 }
 
 /** For what the program signs by itself: see `UNASKED`. */
