@@ -214,18 +214,20 @@ async function endWordOf(
   const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
   const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
+  const isHeard = judges.areAllHeardSince(farewell);
   let isWhole = true;
-  for (const [userId, versions] of known.byUserId) {
-    const word = versions.findLast(({ signingKey }) => signingKey === key);
-    if (!word || userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
+  for (const word of wordsBy(key, known)) {
+    const { userId } = word;
+    if (userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
     const row = await membershipOf(dataContext, userId);
     if (!row) continue;
     const isStanding = signedByKey(row) === key;
     // What others had given has taken its place for the time being.
     const isReplaced = isLeading && ![row, word].some(isOver) && isRenewalOf(word, row);
     if (!isStanding && !isReplaced) continue;
-    const isCertain = judges.areAllHeardSince(farewell) || judges.areAllHeardSince(word);
+    const isCertain = isHeard || judges.areAllHeardSince(word);
     if (!isCertain) isWhole = false;
+    if (!isCertain && (isReplaced || isOver(row))) continue;
 
     const given = isOver(row) ? undefined : await givenByOthers(row, renewer);
     if (given === undefined && !(isStanding && isCertain)) continue;
@@ -257,11 +259,17 @@ async function keepRemovedBy(
   key: string | undefined,
   { context: { dataContext }, known, members }: Renewer,
 ): Promise<void> {
-  for (const [userId, versions] of known.byUserId) {
-    if (!versions.some(({ signingKey }) => signingKey === key)) continue;
+  for (const { userId } of wordsBy(key, known).filter(isRemoval)) {
     const row = await membershipOf(dataContext, userId);
     if (row && isRemoval(row) && signedByKey(row) === key) await members.renewRemoval(row);
   }
+}
+
+/** The last that the owner of that key has said of each member. */
+function wordsBy(key: string | undefined, { byUserId }: MembershipVersions): SignedVersion[] {
+  return [...byUserId.values()].flatMap(
+    (versions) => versions.findLast(({ signingKey }) => signingKey === key) ?? [],
+  );
 }
 
 /** The role that somebody who is still an Admin has given them last. */

@@ -60,9 +60,9 @@ async function giveRolesAgain(group: DataContext, publicKey: string): Promise<vo
   const { members } = authorityTables(group);
   for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey)) ?? []) {
     const member = await members.findOne({ userId: escapeFilterText(word.userId) });
-    if (!member || isOver(member) || isOver(word) || !isRenewalOf(word, member)) continue;
-    if (member.role !== word.role)
-      await members.signAndSave({ ...member, role: word.role }, UNASKED);
+    const isReplaced = member && ![member, word].some(isOver) && isRenewalOf(word, member);
+    if (!isReplaced || member.role === word.role) continue;
+    await members.signAndSave({ ...member, role: word.role }, UNASKED);
   }
 }
 
