@@ -74,8 +74,7 @@ export function timeOfDecision(now: number, others: readonly Signed[]): number {
   const earliest = Math.ceil(now);
   for (let signedAt = earliest; signedAt < earliest + 1000; signedAt++) {
     const seemsToFollow = (earlier: Signed) =>
-      isSignedByProgramAfter(earlier, { signedAt }) ||
-      isTimeOfChangeTo(earlier.signedAt ?? 0, signedAt);
+      isTakenBackBy(earlier, { signedAt }) || isTimeOfChangeTo(earlier.signedAt ?? 0, signedAt);
     if (!others.some(seemsToFollow)) return signedAt;
   }
   return earliest + 1; // `earliest` may come just after the latest version, like what the program signs
