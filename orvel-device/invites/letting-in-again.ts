@@ -34,7 +34,8 @@ export async function letInAgain(
     isHere &&
     !isAfterRemoval(own.version) &&
     history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
-  const hasComeByUser = isByUserAlone || (await hasComeByLink(context, known));
+  const request = await latestByLink(context, known);
+  const hasComeByUser = isByUserAlone || request !== undefined;
   const isAccepted = (grant: Word) => {
     if (grant.signer !== own.signer) return false;
     const answers = invites.filter((invite) => isGrantOf(invite, grant)).map((it) => it.status);
@@ -43,16 +44,21 @@ export async function letInAgain(
     const isRefused = answers.includes('revoked') || answers.includes('declined');
     return hasComeByUser && history.isInForce(grant) && !isRefused;
   };
+  // Whoever had such a role already, by an invite that they had yet to answer, has got no other grant by the link.
+  const isKeptByLink = (grant: Word) =>
+    grant.signer === own.signer && !!request && timeOf(grant) < timeOfLettingIn(request);
   const given = history.words.findLast(
     (word) =>
       timeOf(word) > history.removedAt &&
-      word.grants.some(isAccepted) &&
+      word.grants.some((grant) => isAccepted(grant) || isKeptByLink(grant)) &&
       mayGrant(ownRole, word.version.role),
   );
   // What others have given since, or changed, is what the invite in vain has left.
   if (!given || (givenBefore && timeOf(givenBefore) >= timeOf(given))) return false;
   // With what its signer knew then: see `markedAsReturn`.
-  const { deleted, publicKey, role } = given.version;
+  const { deleted, publicKey } = given.version;
+  const isByLinkAlone = given.meaning === 'grant' && !isAccepted(given);
+  const role = (isByLinkAlone && request?.role) || given.version.role;
   const said = { publicKey, role, ...(deleted === false && { deleted }) };
   const writtenAt = timeOfLettingInAgain(own.version);
   const members = GroupMembers(group);
@@ -66,13 +72,17 @@ export async function letInAgain(
   return true;
 }
 
-/** Of the user, since any removal. Its row does not tell which grant they have by it: that is dated like the link. */
-async function hasComeByLink(
+/**
+ * The last request by a link of the user that was approved since any removal. It does not tell which grant they have by
+ * it: that is dated like the link.
+ */
+async function latestByLink(
   { rows }: InviteContext,
   { history, member: { groupId, userId } }: KnownMembership,
-): Promise<boolean> {
-  const requests = await rows.table.list({ groupId, direction: 'in', status: 'accepted' });
-  return requests.some(
+): Promise<Invite | undefined> {
+  const accepted = { groupId, direction: 'in', status: 'accepted' } as const;
+  const requests = await rows.table.list(accepted, { sortBy: ['resolvedAt'] });
+  return requests.findLast(
     (request) =>
       request.parentInviteId &&
       request.counterpart?.userId === userId &&

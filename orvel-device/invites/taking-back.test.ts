@@ -5,6 +5,7 @@ import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { readGroupSecretKey, saveGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import type { Invite } from '../../sdk/data/invites';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import type { OrvelInvite } from '../../sdk/invites/shapes';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -49,6 +50,7 @@ class Leaders {
   #time = Date.now();
   #leaders!: Record<'ann', Leader> & Partial<Record<Name, Leader>>;
   readonly #invites = new Map<string, Invite>();
+  readonly #links = new Map<string, OrvelInvite>();
 
   constructor(setTime: (time: number) => void) {
     this.#setTime = setTime;
@@ -93,6 +95,7 @@ class Leaders {
       const [name = '', what = '', role, at = role] = step.split(' ');
       if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
       else if (name === 'hear') await this.#hear(Object.values(this.#leaders));
+      else if (what === 'asks') await this.#ask(role as Name);
       else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
       else if (what === 'revokes') await this.#revoke(name as Name, role as Name);
       else await this.#decide(name as Name, what, Number(role) as GroupMemberRole);
@@ -185,8 +188,10 @@ class Leaders {
     const { context, store } = this.#leaders[name]!;
     const members = this.#members(store);
     if (what === 'invites') this.#invites.set(name, await this.#invite(context, members, role));
-    else if (what === 'admits' || what === 'opens')
-      await this.#admit(context, store, role, what === 'opens' ? 'open' : 'approve');
+    else if (what === 'admits' || what === 'opens') {
+      await this.#handOut(name, role, what === 'opens' ? 'open' : 'approve');
+      await this.#ask(name);
+    } else if (what === 'links') await this.#handOut(name, role, 'open');
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
     else if (what === 'appoints')
       await members.signAndSave(this.#grant(store, role, newIdentity('Eve')));
@@ -229,18 +234,20 @@ class Leaders {
     });
   }
 
-  /** By a link. */
-  async #admit(
-    context: InviteContext,
-    { dataContext }: SyncedStore,
-    role: GroupMemberRole,
-    mode: 'approve' | 'open',
-  ) {
-    const terms = { groupId: dataContext.dataContextId, role, mode, uses: 1 } as const;
-    const { token } = await issueGroupLink(context, terms);
-    const request = await context.rows.get(await askByLink(context, token, this.dan));
+  async #handOut(name: Name, role: GroupMemberRole, mode: 'approve' | 'open'): Promise<void> {
+    const { context, store } = this.#leaders[name]!;
+    const terms = { groupId: store.dataContext.dataContextId, role, mode, uses: 1 } as const;
+    this.#links.set(name, (await issueGroupLink(context, terms)).token);
+  }
+
+  /** By the link that they have handed out last. */
+  async #ask(name: Name): Promise<void> {
+    const { context, store } = this.#leaders[name]!;
+    const request = await context.rows.get(
+      await askByLink(context, this.#links.get(name)!, this.dan),
+    );
     if (request?.status === 'pending') await approveRequest(context, request);
-    await Users(dataContext).save({ ...this.dan.user });
+    await Users(store.dataContext).save({ ...this.dan.user });
   }
 
   /** Whoever says yes comes, and brings their profile to the device that gets the letter. */
@@ -331,6 +338,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ['ann admits 20, meet ann+bob, bob gives 40, laptop invites 60, dan declines laptop', Writer],
     // He has come by an open link. Bob has yet to hear that he has declined her invite.
     ['ann invites 20, meet ann+bob, dan declines ann, bob opens 20', Reader],
+    // He was invited before he came by her link, or since she had made it.
+    ['ann invites 40, ann opens 20, dan declines ann', Reader],
+    ['ann invites 20, ann opens 20, meet ann+bob, bob gives 40, dan declines ann', Writer],
+    ['ann links 20, ann invites 40, ann gives 60, dan declines ann, dan asks ann', Reader],
     // The laptop has heard of his yes, and neither of the role that he has by it nor of a removal since.
     [
       'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, dan declines laptop',

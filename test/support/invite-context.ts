@@ -6,7 +6,11 @@ import { newid } from '../../sdk/util/ids';
 import type { Identity, Person } from './people';
 
 /** There is nobody else to hear from. */
-const heard = { has: async () => true, awakeMs: Number.POSITIVE_INFINITY };
+const heard: InviteContext['heard'] = {
+  has: async () => true,
+  hasFromAdmin: async () => true,
+  awakeMs: Number.POSITIVE_INFINITY,
+};
 
 /** Nobody is connected, or can be dialled. */
 export function inviteContextOf(
