@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
@@ -95,4 +96,17 @@ test('a group that has a grant without its profile vouches for a later key by th
   }
   assert.ok(await isTaken(third, second));
   await assert.rejects(isTaken(thief, thief), /another key than the one on record/);
+});
+
+test('a key that contradicts a group is told with the name of that group, also before its own row has come', async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const group = await foundGroup(ann, 'Choir');
+  const row = await Groups(ann.personal).get(group.dataContextId);
+  await Groups(bob.personal).save({ ...row! });
+  await Users(bob.userContext.getDataContext(group.dataContextId)).save({ ...ann.user });
+  const { userId, keys } = newIdentity('Ann', ann.userId);
+  await assert.rejects(
+    assertKeyOnRecord(bob.personal, { userId, ...keys }),
+    /in your group "Choir"/,
+  );
 });

@@ -5,6 +5,7 @@ import { AS_FIRST_NOTE, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { authorityOf, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
+import { storeNameOf } from '../groups/store-name';
 import { isContact } from './contacts';
 import {
   anchorFields,
@@ -43,7 +44,9 @@ export async function profilesInGroups(
     if (!user?.publicKey) return [];
     const role = authority.roles.get(userId) ?? GroupMemberRole.None;
     const isMember = memberKey !== undefined && role >= GroupMemberRole.Reader;
-    return [{ group, groupName: authority.group?.name ?? '', user, isMember }];
+    return [
+      { group, groupName: await storeNameOf(userContext, group.dataContextId), user, isMember },
+    ];
   };
   const groups = [...userContext.groupDataContexts.values()];
   const found = (await Promise.all(groups.map((group) => profileIn(group).catch(() => [])))).flat();
