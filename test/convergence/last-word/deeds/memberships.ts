@@ -104,7 +104,8 @@ export const settle: Deed = async (team, device, choice) => {
     await device
       .run(() => step(device.inviteContext, current!))
       .catch((error) => {
-        if (!/Approve again/.test(error.message)) throw error; // which they do not
+        // Which they do not, or their other device had revoked the link before it could know of the request.
+        if (!/Approve again|invite was revoked/.test(error.message)) throw error;
       });
     team.tell(device, `${what}${row.counterpart ? ` of ${row.counterpart.displayName}` : ''}`);
     return { isAccepted: isRequest, knew, nonce: row.nonce };
@@ -165,15 +166,28 @@ export async function setRole(
 
 async function invite(
   team: Team,
-  { person: { personal }, inviteContext }: Device,
-  { identity }: Human,
+  device: Device,
+  member: Human,
   wanted: GroupMemberRole,
 ): Promise<string | undefined> {
-  const { userId, user } = identity;
+  const { inviteContext } = device;
+  const { personal } = device.person;
+  const { userId, user } = member.identity;
   if (!(await Users(personal).get(userId))) await Users(personal).save({ ...user });
   await setUserTrustLevel(userId, TrustLevel.Known, personal);
   const about = { groupId: team.groupId, userId, role: wanted };
-  return (await inviteDirectly(inviteContext, about)).nonce;
+  try {
+    return (await inviteDirectly(inviteContext, about)).nonce;
+  } catch (error) {
+    // They have used a link since they were removed, and an invite that was cut short has let them in again.
+    const known = [...device.countedOf({})].filter(
+      ({ thing }) => thing.name === roleThing(team, member).name,
+    );
+    const latest = known.toSorted((one, other) => one.at - other.at).at(-1);
+    const hasCome = latest !== undefined && guestbookOf(team).accepted.has(latest);
+    if (!hasCome || !/is already a member/.test(String(error))) throw error;
+    return undefined;
+  }
 }
 
 async function bringLetters(team: Team, choice: number): Promise<void> {
@@ -255,7 +269,17 @@ async function answerOffers(team: Team, one: Human, choice: number): Promise<voi
     const row = (await phone.run(() => context.rows.get(inviteId)))!;
     const act = invites.get(row.nonce + one.name);
     const isAccepted = choice % 7 > 0;
-    await phone.run(() => (isAccepted ? acceptRow : declineRow)(context, row));
+    try {
+      await phone.run(() => (isAccepted ? acceptRow : declineRow)(context, row));
+    } catch (error) {
+      // The guest knows a key that was lost, and the next one is gone too. The invite comes again if its maker still can.
+      const maker = [...team.recovered].find(
+        ({ identity }) => identity.userId === row.counterpart?.userId,
+      );
+      if (!maker || maker.identity.keys.publicKey === row.counterpart?.publicKey) throw error;
+      team.tell(phone, 'cannot accept an invite under an earlier key');
+      continue;
+    }
     team.tell(phone, isAccepted ? 'accepts' : 'declines');
     if (act) (isAccepted ? accepted : declined).add(act);
   }
