@@ -5,6 +5,8 @@
  * `answering` what a user decides, and `receiving` what a message does.
  */
 import type { InviteResult } from '../../sdk/contracts/system/invites-shape';
+import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
+import { isRemoval } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { errorMessage } from '../../sdk/util/errors';
@@ -21,7 +23,13 @@ import type { InviteContext } from './invite-context';
 import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
 import { applyMessage, openMessage } from './receiving';
-import { decideOpenRequests, renewInvites, takeEarlyApprovals, tidyInvites } from './upkeep';
+import {
+  decideOpenRequests,
+  renewInvites,
+  revokeInvitesOfRemoved,
+  takeEarlyApprovals,
+  tidyInvites,
+} from './upkeep';
 
 const UPKEEP_INTERVAL_MS = 60_000;
 
@@ -50,14 +58,21 @@ export class InvitesService {
 
   /** Call it before the first link opens. */
   start(): void {
-    const { network, rows } = this.context;
+    const { network, rows, userContext } = this.context;
     const upkeep = unrefTimer(setInterval(() => this.#keepUp(), UPKEEP_INTERVAL_MS));
     const changes = rows.table.dataChanged.subscribe(({ op, dataObject: row }) => {
       if (op !== 'delete') this.#inBackground(this.#outbox.send(row));
     });
+    const memberships = userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
+      groupMembersTableName,
+      ({ data: { dataObject: member } }) => {
+        if (isRemoval(member)) this.#inBackground(revokeInvitesOfRemoved(this.context, member));
+      },
+    );
     this.#stops.push(
       () => clearInterval(upkeep),
       () => changes.unsubscribe(),
+      () => memberships.unsubscribe(),
       this.#followRecoveries(),
       this.#heard.onHeard(() => this.#keepUp()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),

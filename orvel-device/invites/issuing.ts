@@ -23,6 +23,7 @@ import {
   newInviteNonce,
 } from '../../sdk/invites/tokens';
 import { learnPresentKey } from '../../sdk/key-resolution/present-key';
+import type { SaveOptions } from '../../sdk/orm/types';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { type GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
@@ -151,16 +152,7 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
   if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
   if (row.mode === 'direct') {
     await withdrawGrant(context, row, 'revoked');
-    // Signed anew under another key, it waits to be sent once more.
-    const { keySuccession = [] } = (await context.userContext.getMe()) ?? {};
-    const isRenewed = keySuccession.some(({ issuedAt }) => new Date(issuedAt) > row.createdAt);
-    const isKnownToThem = row.deliveryState === 'sent' || isRenewed;
-    return rows.resolve(
-      row,
-      'revoked',
-      isKnownToThem ? await declineOf(context, row, REVOKED) : {},
-      ASKED,
-    );
+    return revokeAndTell(context, row, ASKED);
   }
   for (const request of await rows.table.list({
     parentInviteId: row.inviteId,
@@ -170,6 +162,20 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
     await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED), ASKED);
   }
   return rows.resolve(row, 'revoked', {}, ASKED);
+}
+
+/** Ends a direct invite, and tells the person, unless they have never heard of it. */
+export async function revokeAndTell(
+  context: InviteContext,
+  row: Invite,
+  options: SaveOptions,
+): Promise<Invite> {
+  // Signed anew under another key, it waits to be sent once more.
+  const { keySuccession = [] } = (await context.userContext.getMe()) ?? {};
+  const isRenewed = keySuccession.some(({ issuedAt }) => new Date(issuedAt) > row.createdAt);
+  const isKnownToThem = row.deliveryState === 'sent' || isRenewed;
+  const letter = isKnownToThem ? await declineOf(context, row, REVOKED) : {};
+  return context.rows.resolve(row, 'revoked', letter, options);
 }
 
 /** The epoch comes first: it alone voids the links, also those that this device has not heard of. */

@@ -214,6 +214,66 @@ test('whoever has an invite hears that it is revoked, also while it waits to be 
   assert.ok((await revoke(context, renewed)).payload);
 });
 
+test('whoever is removed before they have answered an invite hears that it is revoked, whoever has removed them', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  let isHeard = false;
+  const has = async () => isHeard;
+  const context = inviteContextOf(ann, { has, hasFromAdmin: has });
+  const { rows } = context;
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const members = GroupMembers(group);
+  const { None, Reader, Admin } = GroupMemberRole;
+  await joinGroup(group, ben, Admin);
+  for (const [event, statusUnheard, status] of [
+    ['removed', 'revoked', 'revoked'],
+    ['removed by another Admin', 'pending', 'revoked'], // who may be none any more
+    ['blocked', 'pending', 'pending'],
+    ['removed, and invited again on another device', 'pending', 'pending'],
+  ] as const) {
+    isHeard = false;
+    const bob = newIdentity('Bob');
+    const { userId, keys } = bob;
+    await Users(ann.personal).save({ ...bob.user });
+    await setUserTrustLevel(userId, TrustLevel.Known, ann.personal);
+    const invite = await inviteDirectly(context, { groupId, userId, role: Reader });
+    const { inviteId, nonce: inviteNonce } = invite;
+    await delay(5);
+    const grant = (await membershipOf(group, userId))!;
+    if (event === 'blocked') await members.signAndSave({ ...grant, role: None });
+    else if (event === 'removed by another Admin') {
+      const end = { deleted: true, signedAt: Date.now() };
+      await members.save(signedMembership(groupId, ben, bob, None, end));
+    } else await members.delete(grant.groupMemberId);
+    const isOfOther = event === 'removed, and invited again on another device';
+    const createdAt = isOfOther ? new Date(Date.now() + 60_000) : invite.createdAt;
+    await rows.change(invite, { createdAt, deliveryState: 'sent' }, UNASKED);
+
+    const statusNow = async () => {
+      await tidyInvites(context);
+      return (await rows.get(inviteId))?.status;
+    };
+    assert.equal(await statusNow(), statusUnheard, event);
+    isHeard = true;
+    assert.equal(await statusNow(), status, event);
+    if (status === 'pending') continue;
+    // Their yes may have been on its way.
+    const { publicKey, publicBoxKey } = keys;
+    const by = { userId, publicKey, publicBoxKey };
+    const message = { kind: 'invite-accepted', inviteNonce: inviteNonce!, by, byDeviceId: newid() };
+    const yes = { message, sender: by, box: { nonce: newid() } } as never;
+    for (const box of [
+      (await rows.get(inviteId))?.payload,
+      (await applyMessage(context, yes)).reply,
+    ]) {
+      const envelope = { v: 1, to: userId, box: box! } as const;
+      const answer = openInviteEnvelope(envelope, { userId, secretKey: keys.secretKey }).message;
+      assert.equal(answer.kind, 'invite-decline');
+      assert.equal('inviteNonce' in answer && answer.inviteNonce, inviteNonce);
+    }
+  }
+});
+
 test('a link gives nobody back by itself what an Admin has taken away, here or on another device', async () => {
   const ann = await openPerson('Ann');
   const context = inviteContextOf(ann);

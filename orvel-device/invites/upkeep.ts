@@ -1,12 +1,16 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { hasCome } from '../../sdk/data/groups/has-come';
+import { type GroupMember, membershipOf } from '../../sdk/data/groups/members';
+import { isRemoval } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
+import { isSignedByUser } from '../../sdk/data/users/signing';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
 import { type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
-import { admit, roleOf } from './membership';
+import { revokeAndTell } from './issuing';
+import { admit, findOwnGroup, roleOf } from './membership';
 import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
 import { settleEndedInvites, withdrawGrant } from './taking-back';
 
@@ -27,6 +31,7 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
       counterpart && (await hasLostKey(userContext.userDataContext, counterpart));
     if (isForLostKey) await end(inviteId, KEY_IS_LOST);
   }
+  await revokeInvitesOfRemoved(context);
   await settleEndedInvites(context).catch((error) =>
     console.error('[invites] could not settle invites that have ended', error),
   );
@@ -79,6 +84,44 @@ async function expire(context: InviteContext, inviteId: string, note?: string): 
     // Another of the user's devices may have answered it in time.
     await rows.resolve(row, 'expired', { note }, UNASKED);
   }
+}
+
+/**
+ * Revokes the invites of people who were removed before they have answered, or they would say yes only to read that they
+ * are out. With a membership, it looks only at those of that person to that group.
+ */
+export async function revokeInvitesOfRemoved(
+  context: InviteContext,
+  member?: Pick<GroupMember, 'groupId' | 'userId'>,
+): Promise<void> {
+  const { rows } = context;
+  const waiting = { direction: 'out', mode: 'direct', status: 'pending' } as const;
+  const invites = await rows.table.list({ ...waiting, ...(member && { groupId: member.groupId }) });
+  for (const { inviteId, counterpart } of invites) {
+    if (member && member.userId !== counterpart?.userId) continue;
+    await rows
+      .inTurn(() => revokeIfRemoved(context, inviteId))
+      .catch((error) => console.error(`[invites] could not revoke invite ${inviteId}`, error));
+  }
+}
+
+async function revokeIfRemoved(context: InviteContext, inviteId: string): Promise<void> {
+  const { heard, rows, userContext } = context;
+  const row = await rows.get(inviteId);
+  if (row?.status !== 'pending' || !row.groupId || !row.counterpart) return;
+  const { groupId, counterpart, createdAt } = row;
+  if (!(await findOwnGroup(userContext, groupId))) return;
+  if (await roleOf(userContext, groupId, counterpart)) return;
+  const removal = await membershipOf(userContext.getDataContext(groupId), counterpart.userId);
+  // Whoever is only blocked may be given a role before they answer.
+  if (!removal?.deleted || !isRemoval(removal)) return;
+  // The invite may have come from another device of the user before the role that it gave.
+  if ((removal.signedAt ?? 0) <= createdAt.getTime()) return;
+  // The person cannot get the invite back, and another Admin may have had no right to remove them any more.
+  const isCertain =
+    isSignedByUser(removal, await userContext.getMe()) ||
+    ((await heard.has([userContext.userId, groupId])) && (await heard.hasFromAdmin(groupId)));
+  if (isCertain) await revokeAndTell(context, row, UNASKED);
 }
 
 /** Those by an open link that came before another device of the user could tell whether it still stands. */

@@ -166,9 +166,7 @@ for (const route of ['a direct link', 'the service alone'] as const) {
 
       const removed = await invite();
       await ann.call('setRole', groupId, bob.userId);
-      await bobs.acceptInvite(removed.theirs);
       await rowOn(bob, { ...removed.theirs, status: 'revoked' });
-      await bob.call('removeGroup', groupId);
 
       const accepted = await invite();
       await bobs.acceptInvite(accepted.theirs);

@@ -4,11 +4,9 @@ import {
   GroupMembers,
   type MembershipSaveOptions,
 } from '../../../sdk/data/groups/members';
-import { Invites } from '../../../sdk/data/invites';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
 import { ask, choose, tell } from '../../base/message-boxes';
-import { invitesContract } from '../../clients/invites';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
@@ -117,19 +115,6 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
     }
   }
 
-  /** They would accept them, only to read that they are out. Whoever has the role None may yet be given another. */
-  async function revokeInvites(): Promise<void> {
-    const { userDataContext } = store.userContext;
-    const terms = { groupId: member.groupId, direction: 'out', mode: 'direct' } as const;
-    for (const invite of await Invites(userDataContext).list({ ...terms, status: 'pending' })) {
-      const { inviteId, counterpart } = invite;
-      if (counterpart?.userId !== member.userId) continue;
-      await invitesContract.tools
-        .revokeInvite({ inviteId })
-        .catch((error) => console.error('Failed to revoke their invite:', error));
-    }
-  }
-
   async function remove(): Promise<void> {
     if (!isOneself && !(await ask(removalQuestion(name)))) return;
     try {
@@ -137,7 +122,6 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       const stored = options && (await members.get(groupMemberId));
       if (!stored) return;
       await members.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
-      await revokeInvites();
     } catch (error) {
       console.error('Failed to remove member:', error);
       await tell('Failed to remove member.');
