@@ -145,3 +145,15 @@ test('of two memberships in which two people say the same, the derived id stays,
     assert.equal(members.resolveUniqueConflict(derived, other), undefined);
   }
 });
+
+test('a removal ends a grant from a clock ahead, also where others change that who have yet to hear', async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const members = GroupMembers(group);
+  const signedAt = Date.now() + 180_000;
+  const grant = signedMembership(group.dataContextId, ann, newIdentity(), Writer, { signedAt });
+  const { groupMemberId } = await members.save(grant);
+  await members.delete(groupMemberId);
+  const changedAt = signedAt + 1000; // by somebody who goes by the same clock
+  assert.ok((await members.get(groupMemberId))!.signedAt! > changedAt);
+});

@@ -26,6 +26,7 @@ import {
 import { groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
+  timeAfterChangesTo,
   timeOfChangeTo,
   timeOfDecision,
   timeOfLettingInAgain,
@@ -259,7 +260,8 @@ export class GroupMembersTable extends Table<GroupMember> {
     const admins = await this.list({ $or: [isAdmin, isEndOfInvite] });
     const past = await pastVersionsOf(this, stored.groupMemberId);
     const now = await currentWriteTime(this.dataSource, stored.groupMemberId);
-    return timeOfDecision(now, [stored, ...past, ...admins]);
+    const earliest = Math.max(now, timeAfterChangesTo(stored));
+    return timeOfDecision(earliest, [stored, ...past, ...admins]);
   }
 
   /** All that stands or was said by those who are Admins: whoever was one before can add a version of any date. */

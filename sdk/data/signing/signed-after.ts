@@ -90,6 +90,15 @@ export function timeOfChangeTo(...seen: readonly Signed[]): number {
   return Math.min(latest + SIGNED_AFTER_MS.change, Date.now());
 }
 
+/**
+ * When all changes of a version are over that was signed under a clock ahead of ours, or 0 for any other. They are dated
+ * after it, and so perhaps after what is decided now by somebody who has yet to hear of them.
+ */
+export function timeAfterChangesTo({ signedAt = 0 }: Signed): number {
+  const isAhead = signedAt > Date.now() + SIGNED_AFTER_MS.change; // our own two clocks may be nearly as far apart
+  return isAhead ? signedAt + (MAX_CHANGES + 1) * SIGNED_AFTER_MS.change : 0;
+}
+
 /** When the version was signed that a change follows. It may also follow the appointment of another Admin. */
 export function versionChangedBy({ signedAt = 0 }: Signed): Signed {
   return { signedAt: signedAt - SIGNED_AFTER_MS.change };

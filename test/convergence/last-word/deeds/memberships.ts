@@ -37,8 +37,8 @@ class Guestbook {
   readonly invites = new Map<string, Act>();
   readonly accepted = new Set<Act>();
   readonly declined = new Set<Act>();
-  /** Those of the two of which an inviter's device has heard. It keeps that in the personal store. */
-  readonly heard = new Set<Act>();
+  /** Those of the two of which an inviter's device has heard, and what it has revoked. Its personal store keeps that. */
+  readonly noted = new Set<Act>();
 }
 
 const guestbooks = new WeakMap<Team, Guestbook>();
@@ -243,19 +243,21 @@ function hearAnswer(
   device: Device,
   { by, inviteNonce }: InviteAccepted | InviteDecline,
 ): void {
-  const { heard, invites } = guestbookOf(team);
   const one = team.guests.find(({ identity }) => identity.userId === by.userId);
-  const act = invites.get(inviteNonce + one?.name);
-  if (!act) return;
-  heard.add(act);
+  const act = guestbookOf(team).invites.get(inviteNonce + one?.name);
+  if (act) noteInPersonalStore(team, device, act);
+}
+
+function noteInPersonalStore(team: Team, device: Device, act: Act): void {
+  guestbookOf(team).noted.add(act);
   device.knownOf({ personalTo: device.human }).add(act);
 }
 
-/** Unless only a disk that was lost since had heard of it. */
-function isAnswerKnown({ devices }: Team, { heard }: Guestbook, act: Act): boolean {
+/** Whether only a disk that is lost had noted it. */
+function isLost({ devices }: Team, { noted }: Guestbook, act: Act): boolean {
   const isHeld = () =>
     devices.some((device) => device.knownOf({ personalTo: device.human }).has(act));
-  return !heard.has(act) || isHeld();
+  return noted.has(act) && !isHeld();
 }
 
 async function answerOffers(team: Team, one: Human, choice: number): Promise<void> {
@@ -330,6 +332,7 @@ async function followingRoles(
     const act = team.note(device, { thing: roleThing(team, one), value: `${value}`, kind }, knew);
     if (nonce && kind === 'invite') guestbookOf(team).invites.set(nonce + one.name, act);
     if (isAccepted) guestbookOf(team).accepted.add(act);
+    if (kind === 'revocation') noteInPersonalStore(team, device, act);
   }
 }
 
@@ -346,15 +349,20 @@ function roleThing(team: Team, member: Human): Thing {
 function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[]): readonly Act[] {
   const guestbook = guestbookOf(team);
   const isAnswered = (answers: ReadonlySet<Act>, act: Act) =>
-    answers.has(act) && isAnswerKnown(team, guestbook, act);
+    answers.has(act) && !isLost(team, guestbook, act);
   const isAccepted = (act: Act) => isAnswered(guestbook.accepted, act);
   // An invite that comes to nothing leaves everything as it was, such as a removal before it.
-  const isWanted = (act: Act) => invitesBehind(act).some(isAccepted);
-  const inForce = acts.filter((act) =>
-    act.kind === 'change' ? isWanted(act) : act.kind !== 'invite' || isAccepted(act),
-  );
-  const lastInForce = inForce.filter((act) => !inForce.some(({ knew }) => knew.has(act)));
-  const decisive = new Set([...last, ...lastInForce, ...lowerRanksOfLeavers(last, acts)]);
+  const lastInForce = (isYes: (act: Act) => boolean) => {
+    const isWanted = (act: Act) => invitesBehind(act).some(isYes);
+    const inForce = acts.filter((act) => {
+      if (act.kind === 'change') return isWanted(act);
+      return act.kind === 'invite' ? isYes(act) : !isLost(team, guestbook, act);
+    });
+    return inForce.filter((act) => !inForce.some(({ knew }) => knew.has(act)));
+  };
+  // Whoever has said yes may stay, though only a lost disk had noted it: others know that they have come.
+  const inForce = [isAccepted, (act: Act) => guestbook.accepted.has(act)].flatMap(lastInForce);
+  const decisive = new Set([...last, ...inForce, ...lowerRanksOfLeavers(last, acts)]);
   const standing = withoutChangesOfTheRemoved([...decisive], acts, isAccepted);
   // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
   if (standing.some((act) => invitesBehind(act, { isCertain: true }).some(isAccepted))) {
@@ -374,11 +382,15 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
 function invitesBehind(act: Act, { isCertain = false } = {}): Act[] {
   const known = [act, ...act.knew].filter(({ thing }) => thing.name === act.thing.name);
   const removals = known.filter(isEnding);
+  // Nobody invites a member. So whoever was invited by somebody who knew of both was out by then.
+  const wasOutAfter = (removal: Act, one: Act) =>
+    known.some(({ kind, knew }) => kind === 'invite' && knew.has(removal) && knew.has(one));
   const isEnded = (one: Act) =>
     removals.some(
       (removal) =>
         (removal.value === `${None}` || removal.by === one.by) &&
-        (isCertain ? !one.knew.has(removal) : removal.knew.has(one)),
+        !one.knew.has(removal) &&
+        (isCertain || removal.knew.has(one) || wasOutAfter(removal, one)),
     );
   return known.filter((one) => one.kind === 'invite' && !isEnded(one));
 }
