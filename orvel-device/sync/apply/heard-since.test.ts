@@ -399,13 +399,17 @@ test('what an Admin has decided of a member stays when that Admin is lowered or 
 });
 
 /** Each step comes an hour after the last. Ann has founded the group; Ben, Cat and Eve are Admins. */
-const farewells = {
+const histories = {
   'cat removes eve, ben+cat, cat+ann, cat leaves, ben+cat, ann+ben': { cat: None, eve: None },
   'cat leaves, ann lowers cat, ben+cat, cat+ann': { cat: None },
   'cat lowers ben, ben leaves, ben+ann': { ben: None },
   'cat removes eve, ann+cat, cat leaves, ann+cat, ann letsIn cat': { cat: Writer, eve: None },
+  'cat removes eve, ann+cat, ben removes cat, week': { cat: None, eve: None },
+  'cat lowers eve, ann+cat, ben removes cat, week': { cat: None, eve: Writer },
+  'cat removes ben, ann+cat, ben removes cat, week': { ben: None, cat: Admin },
+  'cat removes eve, ben+cat, cat leaves, ann+cat, ben+cat': { cat: None, eve: None },
 };
-for (const [steps, expected] of Object.entries(farewells))
+for (const [steps, expected] of Object.entries(histories))
   test(`whoever left or was removed stays out: ${steps}`, async (t) => {
     const { pass } = startClock(t);
     const hosts = { ann: await openPerson(), ben: await openPerson(), cat: await openPerson() };
@@ -441,6 +445,9 @@ for (const [steps, expected] of Object.entries(farewells))
           const farewell = { ...row, role: None, deleted: true };
           await members.signAndSave(farewell, { endsApprovals: true });
         } else await members.signAndSave({ ...row, deleted: false, role: Writer });
+      } else if (by === 'week') {
+        await all();
+        pass(7 * 24); // in which Eve, who has no device here, would have come
       } else {
         const [one, other] = by.split('+').map((host) => stores[host as Host]);
         await meet(one!, other!);

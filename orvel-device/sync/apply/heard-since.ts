@@ -46,7 +46,8 @@ function heardFrom(store: TrackedStore, name: string): number {
 export interface Judges {
   /** Whether one of them was read since that word came, or nobody can know better. */
   isOneHeardSince(word: SignedVersion): boolean;
-  areAllHeardSince(word: SignedVersion): boolean;
+  /** `besides` is the key of one whose opinion is known. */
+  areAllHeardSince(word: SignedVersion, besides?: string): boolean;
 }
 
 export async function judgesOf(
@@ -98,10 +99,11 @@ export async function judgesOf(
       const names = [...ownDevices, ...inCharge.map(({ key }) => key)];
       return names.length === 0 || names.some(isHeardSince(word));
     },
-    areAllHeardSince(word) {
+    areAllHeardSince(word, besides) {
       if (isOwn(word)) return true;
+      const others = judgesOn(word).filter(({ key }) => key !== besides);
       // Each device of theirs, for one may have yet to hear what they have said on another.
-      const names = judgesOn(word).flatMap(({ key, userId }) => {
+      const names = others.flatMap(({ key, userId }) => {
         const theirs = devicesOf(userId, key);
         return theirs.length > 0 ? theirs : key;
       });

@@ -26,6 +26,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pausingEvery } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
+import { renewFallenWords } from './fallen-words';
 import { type Judges, judgesOf } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
 import {
@@ -51,7 +52,7 @@ const LEAVERS_IN_A_TURN = 10;
 const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
 
 /** An Admin's device, and what it goes by. */
-interface Renewer {
+export interface Renewer {
   readonly context: SyncContext;
   readonly authority: GroupAuthority;
   readonly leaders: Roles;
@@ -74,8 +75,9 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   const renewer = { context, authority, leaders, known, members, ownRole };
   await keepRemovedByAbsent(renewer);
   const areOut = await removeReturned(renewer);
+  const areRenewed = await renewFallenWords(renewer);
   const haveLeft = await endWordsOfLeavers(renewer);
-  if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);
+  if (areOut && areRenewed && haveLeft) leadersAtLastLook.set(store, leaders);
 }
 
 /**

@@ -29,7 +29,6 @@ import {
   timeAfterChangesTo,
   timeOfChangeTo,
   timeOfDecision,
-  timeOfLettingInAgain,
   timeOfRenewedRemoval,
 } from '../signing/signed-after';
 import {
@@ -204,17 +203,19 @@ export class GroupMembersTable extends Table<GroupMember> {
   async renewRemoval(stored: GroupMember): Promise<GroupMember | undefined> {
     const known = await versionsOf(this, stored);
     const isBlocked = known.some((version) => isOver(version) && !version.deleted);
-    const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
-    if (await this.endsOwnRole(removal)) return undefined; // others sign it too
-    const writtenAt = timeOfRenewedRemoval(stored);
-    return stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
+    const removal = { deleted: !isBlocked, role: GroupMemberRole.None };
+    return this.renewWord(stored, removal, timeOfRenewedRemoval(stored));
   }
 
-  /** Puts back what a member had before a version that was signed in vain. */
-  async restore(stored: GroupMember, { role, publicKey }: Pick<GroupMember, 'role' | 'publicKey'>) {
-    const restored = { ...stored, role, publicKey, deleted: false };
-    const writtenAt = timeOfLettingInAgain(stored);
-    await stampSignAndSave(this, signerSlot.get(), restored, { writtenAt }, stored);
+  /** Signs what an Admin had decided of a member. Whatever that takes from the member's own word is not kept. */
+  async renewWord(
+    stored: GroupMember,
+    said: Pick<GroupMember, 'deleted' | 'role'>,
+    writtenAt: number,
+  ): Promise<GroupMember | undefined> {
+    const version = { ...stored, ...said };
+    if (await this.endsOwnRole(version)) return undefined; // others sign it too
+    return stampSignAndSave(this, signerSlot.get(), version, { writtenAt }, stored);
   }
 
   /**
