@@ -76,7 +76,7 @@ export async function letInAgain(
  * The last request by a link of the user that was approved since any removal. It does not tell which grant they have by
  * it: that is dated like the link.
  */
-async function latestByLink(
+export async function latestByLink(
   { rows }: InviteContext,
   { history, member: { groupId, userId } }: KnownMembership,
 ): Promise<Invite | undefined> {

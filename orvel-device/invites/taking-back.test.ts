@@ -341,6 +341,7 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // He was invited before he came by her link, or since she had made it.
     ['ann invites 40, ann opens 20, dan declines ann', Reader],
     ['ann invites 20, ann opens 20, meet ann+bob, bob gives 40, dan declines ann', Writer],
+    ['ann invites 20, meet ann+laptop, ann opens 20, dan accepts ann, laptop revokes ann', Reader],
     ['ann links 20, ann invites 40, ann gives 60, dan declines ann, dan asks ann', Reader],
     // The laptop has heard of his yes, and neither of the role that he has by it nor of a removal since.
     [

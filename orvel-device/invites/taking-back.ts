@@ -29,6 +29,7 @@ import {
   isDirectByUser,
   isGrantOf,
   isInPlaceOf,
+  latestByLink,
   letInAgain,
   removeAgain,
   timeOfLettingIn,
@@ -211,9 +212,11 @@ async function settle(
     (!own.grants.some((it) => history.isInForce(it)) || history.isOfTakenBack(own));
   // A device that had heard of their yes, and not yet that another has revoked the invite since, has let them in again.
   // With another role they have what an earlier invite had given, whose row may be gone.
-  const isOfRevoked = inVain.some(
-    (invite) => hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
-  );
+  const isOfRevoked =
+    inVain.some(
+      (invite) =>
+        hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
+    ) && (await latestByLink(context, known))?.role !== own.version.role;
   const isToEnd = isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked;
   if (!isToEnd) await removeAgain(known, invites);
   else if (!(await letInAgain(context, known, invites))) await takeBack(known);
