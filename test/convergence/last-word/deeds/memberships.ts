@@ -108,7 +108,7 @@ export const settle: Deed = async (team, device, choice) => {
         if (!/Approve again|invite was revoked/.test(error.message)) throw error;
       });
     team.tell(device, `${what}${row.counterpart ? ` of ${row.counterpart.displayName}` : ''}`);
-    return { isAccepted: isRequest, knew, nonce: row.nonce };
+    return { isAccepted: isRequest, knew, nonce: row.nonce, offered: row.role };
   });
 };
 
@@ -229,8 +229,8 @@ async function letInByOpenLinks(team: Team, device: Device): Promise<void> {
 
 /** Whoever hands out an open link decides then, with what they know, that its users may come. */
 function decisionOfLink(team: Team, nonce: string) {
-  const { knew } = guestbookOf(team).links.find(({ token }) => token.nonce === nonce)!;
-  return { isAccepted: true, knew, nonce };
+  const { knew, token } = guestbookOf(team).links.find((one) => one.token.nonce === nonce)!;
+  return { isAccepted: true, knew, nonce, offered: token.group?.role };
 }
 
 function learnOfInvite(team: Team, phone: Device, nonce = ''): void {
@@ -303,7 +303,13 @@ async function followingRoles(
   team: Team,
   device: Device,
   kind: ActKind,
-  work: () => Promise<{ isAccepted?: boolean; knew?: ReadonlySet<Act>; nonce?: string }>,
+  work: () => Promise<{
+    isAccepted?: boolean;
+    knew?: ReadonlySet<Act>;
+    nonce?: string;
+    /** By the link that they have used. */
+    offered?: GroupMemberRole;
+  }>,
 ): Promise<void> {
   const followed = team.guests.includes(device.human) ? [] : team.guests;
   const readGrants = () =>
@@ -318,7 +324,7 @@ async function followingRoles(
       }),
     );
   const before = await readGrants();
-  const { isAccepted, knew, nonce } = await work();
+  const { isAccepted, knew, nonce, offered = Admin } = await work();
   for (const [index, { role: after, words }] of (await readGrants()).entries()) {
     const one = followed[index]!;
     const earlier = new Set(before[index]?.words.map(({ signature }) => signature));
@@ -329,10 +335,14 @@ async function followingRoles(
     const value = isBeneath && isAccepted ? said.role : after;
     // The program takes back by itself what nobody wants.
     if (value === None && kind === 'invite') continue;
-    const act = team.note(device, { thing: roleThing(team, one), value: `${value}`, kind }, knew);
-    if (nonce && kind === 'invite') guestbookOf(team).invites.set(nonce + one.name, act);
-    if (isAccepted) guestbookOf(team).accepted.add(act);
-    if (kind === 'revocation') noteInPersonalStore(team, device, act);
+    // A higher role, by an invite that they have yet to answer, may come to nothing. Then they have that of the link.
+    const values = kind === 'invite' && isAccepted && offered < value ? [offered, value] : [value];
+    for (const role of values) {
+      const act = team.note(device, { thing: roleThing(team, one), value: `${role}`, kind }, knew);
+      if (nonce && kind === 'invite') guestbookOf(team).invites.set(nonce + one.name, act);
+      if (isAccepted) guestbookOf(team).accepted.add(act);
+      if (kind === 'revocation') noteInPersonalStore(team, device, act);
+    }
   }
 }
 
