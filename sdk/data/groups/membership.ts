@@ -79,9 +79,17 @@ export function isBackUnheard(
 ): boolean {
   const isPlacedAfterAdmins = ({ signedAt = 0 }: Pick<Grant, 'signedAt'>) =>
     adminsSince.some((since) => isTimeOfChangeTo(since, signedAt));
+  const isReturn = (version: CountedVersion) => {
+    const wasInVain = (later: CountedVersion) =>
+      isEndOfInvite(later) && isSignedUnaskedAfter(version, later);
+    return !isOver(version) && isAfterRemoval(version) && !counted.some(wasInVain);
+  };
   const decision = counted.findLast((version, at) => {
     if (isKept(counted[at - 1], version) || isKept(version, counted[at + 1])) return false;
-    return isOver(version) ? tellsOfRemoval(version) : !isPlacedAfterAdmins(version);
+    if (isOver(version)) return tellsOfRemoval(version);
+    // Its signer had let them in again, by a version that this one has replaced before it came here.
+    const isFirstReturn = isReturn(version) && !counted.slice(0, at).some(isReturn);
+    return isFirstReturn || !isPlacedAfterAdmins(version);
   });
   return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
 }
