@@ -99,12 +99,18 @@ export async function removeAgain(
   const isStanding = own?.version.signature === member.signature;
   if (!own || !isStanding || isOver(member) || !removedAt) return;
   const isByUser = ({ signer }: Word) => signer === own.signer;
+  const inVain = invites.filter((invite) => invite.status !== 'accepted');
+  const isInVain = (word: Word) =>
+    inVain.some((invite) => isGrantOf(invite, word) || isInPlaceOf(invite, word));
   // Whoever let them in again had heard of a removal: of this one, unless they had been back before it.
   const wasBackBefore = words.some(
-    (word) => isByUser(word) && word.version.deleted === false && timeOf(word) < removedAt,
+    (word) =>
+      isByUser(word) &&
+      word.version.deleted === false &&
+      timeOf(word) < removedAt &&
+      !isInVain(word),
   );
   if (member.deleted === false && !wasBackBefore) return;
-  const inVain = invites.filter((invite) => invite.status !== 'accepted');
   if (!inVain.some((invite) => isInPlaceOf(invite, own))) return;
   const isLetInSince = words.some(
     (word) =>
@@ -112,7 +118,7 @@ export async function removeAgain(
       isByUser(word) &&
       word.meaning === 'grant' &&
       timeOf(word) > removedAt &&
-      !inVain.some((invite) => isGrantOf(invite, word) || isInPlaceOf(invite, word)),
+      !isInVain(word),
   );
   if (!isLetInSince) await GroupMembers(group).renewRemoval(member);
 }

@@ -442,6 +442,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop',
       Reader,
     ],
+    // An invite that he had declined between two removals had not let him in again.
+    [
+      'bob invites 20, dan accepts bob, bob removes, meet, ann invites 40, meet ann+laptop, dan declines ann, bob removes, meet ann+bob, ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop',
+      Reader,
+    ],
     // The laptop had removed him, of which only the end of its later invite tells her, and has never come back.
     [
       'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, meet ann+laptop, laptop removes, laptop invites 40, dan declines laptop, meet laptop+bob, laptop vanishes',
