@@ -496,6 +496,25 @@ test('of two versions with one date the last stands, though the earlier was writ
   assert.deepEqual(await a.store.digest(), await b.store.digest());
 });
 
+test('two devices that write the same under a wrong clock are read once that is set right', async () => {
+  const day = 24 * 60 * MINUTE_MS;
+  let passedMs = 0;
+  const options = { storeOptions: { now: () => Date.now() + passedMs } };
+  const [a, b, c] = [await openNotes(options), await openNotes(options), await openNotes(options)];
+  await a.notes.save({ noteId: one, title: 'old' });
+  await converge(a.store, b.store, c.store);
+  passedMs += 30 * day;
+  await a.notes.save({ noteId: one, title: 'new' }, UNASKED);
+  passedMs += 20 * day;
+  await b.notes.save({ noteId: one, title: 'new' }, UNASKED);
+  passedMs += 20 * day;
+  await converge(a.store, b.store);
+  passedMs -= 30 * day;
+  await converge(a.store, c.store);
+  assert.equal((await c.notes.get(one))?.title, 'new');
+  assert.deepEqual(await a.store.digest(), await c.store.digest());
+});
+
 test('an edit under a wrong clock counts over the one before, whose history went under that clock', async () => {
   const day = 24 * 60 * MINUTE_MS;
   let offsetMs = 0;

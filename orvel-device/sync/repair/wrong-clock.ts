@@ -125,7 +125,10 @@ function rewriteRecord(
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }
     // Between equal dates the later id wins, and others may have written since.
-    log.append(makeChange(content, timeOf(writtenAt), commit.transactionId), 'active');
+    const rewritten = makeChange(content, timeOf(writtenAt), commit.transactionId);
+    // Two devices that sign for one new key may write the same, and this one's has yielded to that of the wrong clock.
+    log.table.deleteChangesSync([rewritten.changeId]);
+    log.append(rewritten, 'active');
   }
   commit.touch({ tableName, recordId });
   commit.hasNewChanges = true;
