@@ -2,8 +2,6 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
-import { membershipOf } from '../../sdk/data/groups/members';
-import { timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
@@ -94,19 +92,14 @@ export async function admit(
   const held = await roleOf(userContext, groupId, joiner);
   if (held === GroupMemberRole.None) throw new Error('This person is blocked in the group');
   const approver = await ownIdentity(context);
-  // An invite that has come to nothing since the link was made would take the grant along if that came just after it.
-  const afterEnded = async (linkMadeAt: number) => {
-    const ended = await membershipOf(userContext.getDataContext(groupId), joiner.userId);
-    return ended ? Math.max(linkMadeAt, timeOfLettingInAgain(ended)) : linkMadeAt;
-  };
   // Nobody decides now on a role that the joiner has already, and another Admin may have taken it away since.
   const isKept = held !== undefined && (writtenAt === undefined ? held > role : held >= role);
   const approval = await buildGroupApproval(userContext, {
     groupId,
-    // A link raises a role that was given since like any change of it. Otherwise it lets in as of its own date.
+    // A link lets in as of its own date, unless it raises a role that was given since.
     ...(isKept
       ? { role: held, offeredRole: role, ...UNASKED }
-      : { role, writtenAt: held || !writtenAt ? undefined : await afterEnded(writtenAt) }),
+      : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,
     approverKeys: localDevice.keys,

@@ -336,6 +336,9 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Reader,
     ],
     ['ann admits 20, meet ann+bob, bob gives 40, laptop invites 60, dan declines laptop', Writer],
+    // Bob has let him in by a link, with a higher role than she had offered.
+    ['ann invites 20, meet, bob admits 40, dan declines ann', Writer],
+    ['ann invites 20, meet, bob opens 40, meet, ann revokes', Writer],
     // He has come by an open link. Bob has yet to hear that he has declined her invite.
     ['ann invites 20, meet ann+bob, dan declines ann, bob opens 20', Reader],
     // He was invited before he came by her link, or since she had made it.

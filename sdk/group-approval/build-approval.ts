@@ -2,7 +2,7 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import type { KeySet, PublicKeys } from '../crypto/keys';
-import { authorityOf, getUserRole } from '../data/authority/authority';
+import { authorityOf, getUserRole, isGroupMember } from '../data/authority/authority';
 import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
@@ -11,6 +11,7 @@ import { isAfterRemoval, isOver } from '../data/groups/membership';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { versionsOf } from '../data/groups/versions-source';
+import { timeOfLettingInAgain } from '../data/signing/signed-after';
 import { findGrantedKey, KEY_IS_RECOVERED, noteFellowMember } from '../data/users/on-record';
 import { isProfileOf, isSignedByUser, keySucceeds, sameUserIdentity } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
@@ -45,7 +46,7 @@ export async function buildGroupApproval(
   userContext: UserContext,
   request: GroupApprovalRequest,
 ): Promise<GroupApproval> {
-  const { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce, writtenAt } = request;
+  const { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce } = request;
   const { offeredRole = role } = request;
   const { userId, userDataContext } = userContext;
   const { secretKey, publicKey, publicBoxKey } = approverKeys;
@@ -81,7 +82,9 @@ export async function buildGroupApproval(
   const membership =
     held ??
     (isKept ? await offerBeneath(groupContext, joiner.userId, offeredRole) : undefined) ??
-    (await grant(groupContext, joiner, role, { writtenAt }));
+    (await grant(groupContext, joiner, role, {
+      writtenAt: await dateOfGrant(groupContext, request),
+    }));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
   if (isProfileReplaced && joiner.userId !== group.founderUserId) {
@@ -163,6 +166,24 @@ async function offerBeneath(
     await members.signBeneath(stored, { role }, (stored.signedAt ?? 0) - 2); // says only that it is earlier
   }
   return stored;
+}
+
+/** Undefined for what is decided now, which `GroupMembers` dates. */
+async function dateOfGrant(
+  groupContext: DataContext,
+  { joiner, role, writtenAt }: GroupApprovalRequest,
+): Promise<number | undefined> {
+  const stored = await membershipOf(groupContext, joiner.userId);
+  if (!stored) return writtenAt;
+  const afterStored = timeOfLettingInAgain(stored);
+  const authority = await authorityOf(groupContext);
+  // An invite that has come to nothing since a link was made would take along what came just after it.
+  if (!isGroupMember(authority, joiner)) return writtenAt && Math.max(writtenAt, afterStored);
+  // The lower role that another Admin has given may go with an invite that comes to nothing, and so would a change of it.
+  const isOwn = isSignedByUser(stored, await groupContext.userContext.getMe());
+  const held = authority.roles.get(joiner.userId) ?? GroupMemberRole.None;
+  const isRaised = role > held && role < GroupMemberRole.Admin;
+  return isRaised && !isOwn ? Math.min(afterStored, Date.now()) : writtenAt;
 }
 
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */

@@ -256,6 +256,7 @@ for (const end of ['declined', 'revoked'] as const) {
     await befriend(ann, bob);
     const { result } = await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId });
     await untilBobIs(Reader, admin);
+    await admin.call('shiftClock', 3000); // as if the invite had waited for longer
     await admit(admin, groupId, bob, Writer);
     await untilBobIs(Writer, ann);
     await converged([ann, bob], 3, groupId);
