@@ -23,6 +23,7 @@ import {
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
 import { Inbox } from '../notifications/inbox';
+import { makeDelivery } from '../notifications/records';
 import { announceMembershipNews } from './membership-news';
 
 test('a removal is news to a member, but not to a founder, whose role outlives the row', async (t) => {
@@ -165,6 +166,38 @@ test('whoever was no Admin any more is told whom they have removed or let in for
   await b.pullFrom(a);
   await isTold([]);
   await stop();
+});
+
+test('nobody keeps the user from being told by a notification under the key that the program would take', async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);
+  const groupId = store.dataContextId;
+  const dates = { createdAt: new Date(), expiresAt: new Date(Date.now() + 60_000) };
+  const about = { type: 'group', mode: 'direct', groupId: newid(), groupName: 'Choir' } as const;
+  const invite = { inviteId: newid(), direction: 'in', status: 'pending', epoch: 0 } as const;
+  await Invites(bob.personal).save({ ...invite, ...about, ...dates });
+  const expected = [
+    { key: `removal:${groupId}:9999999999999`, link: `identity/groups/${groupId}` },
+    { key: `invite:${invite.inviteId}`, link: 'identity/activity' },
+  ];
+  for (const source of [
+    { groupId, fromUserId: newid() },
+    { groupId, fromUserId: bob.userId },
+    { groupId: bob.userId, fromUserId: bob.userId, sourcePackageId: newid() },
+  ]) {
+    for (const content of expected) {
+      const delivery = makeDelivery({ ...content, level: 'quiet', title: '-' }, source, bob.userId);
+      await new Inbox(bob.userContext).add(delivery, {});
+    }
+  }
+  const { groupMemberId } = (await GroupMembers(store).findOne({ userId: bob.userId }))!;
+  const removal = signedMembership(groupId, ann, bob, GroupMemberRole.None);
+  await GroupMembers(store).save({ ...removal, groupMemberId });
+  const notifications = ownNotifications(bob.userContext);
+  await announceMembershipNews(bob.userContext, notifications)();
+  const told = (await notifications.openTitles()).filter((title) => title !== '-');
+  assert.equal(told.length, 2, told.join());
+  assert.match(told.join(), /Choir.*no longer a member of Group/);
 });
 
 test('an invite that arrived just before the program ended is told at the next start, once', async (t) => {

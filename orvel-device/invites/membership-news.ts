@@ -20,9 +20,14 @@ import {
   nameOfCounterpart,
 } from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
-import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
+import {
+  NOTIFICATION_TITLE_MAX,
+  type NotificationRow,
+  Notifications,
+} from '../../sdk/data/notifications/notifications';
 import { replacesKeyOf } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
+import type { DataFilter } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
@@ -65,13 +70,24 @@ export function announceMembershipNews(
     await notifications.notify({ key, once: true, level: 'quiet', ...texts }, source);
   }
 
+  /** Of the program's own, latest first: packages and other members choose their keys and links as they like. */
+  function listTold(filter: DataFilter): Promise<NotificationRow[]> {
+    const isAbsent = { $exists: false };
+    const byProgram = { ...source, fromUserId: isAbsent, sourcePackageId: isAbsent };
+    const sortBy = ['-createdAt'];
+    return Notifications(userDataContext).list({ ...filter, ...byProgram }, { sortBy });
+  }
+
+  async function isTold(key: string): Promise<boolean> {
+    return (await listTold({ key })).length > 0;
+  }
+
   async function followInvite(invite: Invite): Promise<void> {
     const key = `invite:${invite.inviteId}`;
     const link = 'identity/activity';
     if (classifyInvite(invite) !== 'attention') return retractAll(key, link);
     const newsKey = `${key}${await removalBefore(invite)}`;
-    const isTold = await Notifications(userDataContext).findOne({ key: newsKey });
-    if (isTold || !allowance.take(userId)) return;
+    if ((await isTold(newsKey)) || !allowance.take(userId)) return;
     const { title, detail } = describeInviteRow(invite);
     // Another Admin may let them in before they answer, and the text stays as it is: Activity tells what is offered.
     await tell(newsKey, title, { body: invite.mode === 'direct' ? undefined : detail, link });
@@ -120,8 +136,7 @@ export function announceMembershipNews(
    */
   async function knowThatTheyAreOut({ groupId, signedAt = 0 }: GroupMember): Promise<boolean> {
     const [prefix, link] = [`removal:${groupId}:`, `identity/groups/${groupId}`];
-    const told = await Notifications(userDataContext).list({ link }, { sortBy: ['-createdAt'] });
-    const loss = told.find(({ key }) => key?.startsWith(prefix));
+    const loss = (await listTold({ link })).find(({ key }) => key?.startsWith(prefix));
     if (!loss?.handledAt) return loss !== undefined;
     if (loss.handledAs === 'retracted' && !loss.seenAt) return false;
     const since = { direction: 'in', groupId, createdAt: { $gt: loss.createdAt } } as const;
@@ -173,7 +188,7 @@ export function announceMembershipNews(
   }
 
   async function openKeys(prefix: string, link: string): Promise<string[]> {
-    const open = await Notifications(userDataContext).list({ handledAt: { $exists: false }, link });
+    const open = await listTold({ handledAt: { $exists: false }, link });
     return open.flatMap(({ key }) => (key?.startsWith(prefix) ? key : []));
   }
 
@@ -232,8 +247,7 @@ export function announceMembershipNews(
     const groupId = store.dataContextId;
     for (const { guest, lost } of await findDoubtfulGuests(store)) {
       const key = `doubtful-guest:${guest.inviteId}`;
-      const isTold = await Notifications(userDataContext).findOne({ key });
-      if (isTold || !allowance.take(groupId)) continue;
+      if ((await isTold(key)) || !allowance.take(groupId)) continue;
       const name = nameOfCounterpart(guest);
       const loser = (await Users(store).get(lost.userId))?.name ?? 'Somebody';
       const loss = lost.isRemoved ? 'was out of the group' : 'had been given a lower role';
