@@ -214,24 +214,21 @@ test('whoever has an invite hears that it is revoked, also while it waits to be 
   assert.ok((await revoke(context, renewed)).payload);
 });
 
-test('whoever is removed before they have answered an invite hears that it is revoked, whoever has removed them', async () => {
+test('whom the user removes before they have answered an invite hears that it is revoked', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  let isHeard = false;
-  const has = async () => isHeard;
-  const context = inviteContextOf(ann, { has, hasFromAdmin: has });
+  const context = inviteContextOf(ann);
   const { rows } = context;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   const members = GroupMembers(group);
   const { None, Reader, Admin } = GroupMemberRole;
   await joinGroup(group, ben, Admin);
-  for (const [event, statusUnheard, status] of [
-    ['removed', 'revoked', 'revoked'],
-    ['removed by another Admin', 'pending', 'revoked'], // who may be none any more
-    ['blocked', 'pending', 'pending'],
-    ['removed, and invited again on another device', 'pending', 'pending'],
+  for (const [event, status] of [
+    ['removed', 'revoked'],
+    ['removed by another Admin', 'pending'], // who may be none any more
+    ['blocked', 'pending'],
+    ['removed, and invited again on another device', 'pending'],
   ] as const) {
-    isHeard = false;
     const bob = newIdentity('Bob');
     const { userId, keys } = bob;
     await Users(ann.personal).save({ ...bob.user });
@@ -249,13 +246,8 @@ test('whoever is removed before they have answered an invite hears that it is re
     const createdAt = isOfOther ? new Date(Date.now() + 60_000) : invite.createdAt;
     await rows.change(invite, { createdAt, deliveryState: 'sent' }, UNASKED);
 
-    const statusNow = async () => {
-      await tidyInvites(context);
-      return (await rows.get(inviteId))?.status;
-    };
-    assert.equal(await statusNow(), statusUnheard, event);
-    isHeard = true;
-    assert.equal(await statusNow(), status, event);
+    await tidyInvites(context);
+    assert.equal((await rows.get(inviteId))?.status, status, event);
     if (status === 'pending') continue;
     // Their yes may have been on its way.
     const { publicKey, publicBoxKey } = keys;

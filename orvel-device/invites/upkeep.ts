@@ -87,8 +87,9 @@ async function expire(context: InviteContext, inviteId: string, note?: string): 
 }
 
 /**
- * Revokes the invites of people who were removed before they have answered, or they would say yes only to read that they
- * are out. With a membership, it looks only at those of that person to that group.
+ * Revokes the invites of people whom the user has removed before they have answered, or they would say yes only to read
+ * that they are out. With a membership, it looks only at those of that person to that group. Those whom another Admin has
+ * removed may be back once others are heard, and could not get their invite back.
  */
 export async function revokeInvitesOfRemoved(
   context: InviteContext,
@@ -106,7 +107,7 @@ export async function revokeInvitesOfRemoved(
 }
 
 async function revokeIfRemoved(context: InviteContext, inviteId: string): Promise<void> {
-  const { heard, rows, userContext } = context;
+  const { rows, userContext } = context;
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !row.groupId || !row.counterpart) return;
   const { groupId, counterpart, createdAt } = row;
@@ -117,11 +118,9 @@ async function revokeIfRemoved(context: InviteContext, inviteId: string): Promis
   if (!removal?.deleted || !isRemoval(removal)) return;
   // The invite may have come from another device of the user before the role that it gave.
   if ((removal.signedAt ?? 0) <= createdAt.getTime()) return;
-  // The person cannot get the invite back, and another Admin may have had no right to remove them any more.
-  const isCertain =
-    isSignedByUser(removal, await userContext.getMe()) ||
-    ((await heard.has([userContext.userId, groupId])) && (await heard.hasFromAdmin(groupId)));
-  if (isCertain) await revokeAndTell(context, row, UNASKED);
+  if (isSignedByUser(removal, await userContext.getMe())) {
+    await revokeAndTell(context, row, UNASKED);
+  }
 }
 
 /** Those by an open link that came before another device of the user could tell whether it still stands. */

@@ -217,8 +217,8 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
   const { pass } = startClock(t);
   for (const [hoursSince, isBack] of [
     [1, false],
-    [8 * 24, false],
-    [8 * 24, true],
+    [24, false],
+    [24, true],
   ] as const) {
     const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
     const group = await foundGroup(ann);
@@ -407,6 +407,11 @@ const histories = {
   'cat removes eve, ann+cat, ben removes cat, week': { cat: None, eve: None },
   'cat lowers eve, ann+cat, ben removes cat, week': { cat: None, eve: Writer },
   'cat removes ben, ann+cat, ben removes cat, week': { ben: None, cat: Admin },
+  'ben removes cat, cat removes ben, ann+cat, week': { ben: Admin, cat: None },
+  'cat removes eve, ann+cat, ben removes cat, ann+ben, ann lowers eve, week': { eve: Writer },
+  'ben removes cat, cat removes eve, ann+cat, ann+ben, ann letsIn cat, ben+ann, ben leaves, week': {
+    eve: Admin,
+  },
   'cat removes eve, ben+cat, cat leaves, ann+cat, ben+cat': { cat: None, eve: None },
 };
 for (const [steps, expected] of Object.entries(histories))
@@ -446,7 +451,6 @@ for (const [steps, expected] of Object.entries(histories))
           await members.signAndSave(farewell, { endsApprovals: true });
         } else await members.signAndSave({ ...row, deleted: false, role: Writer });
       } else if (by === 'week') {
-        await all();
         pass(7 * 24); // in which Eve, who has no device here, would have come
       } else {
         const [one, other] = by.split('+').map((host) => stores[host as Host]);

@@ -46,8 +46,7 @@ function heardFrom(store: TrackedStore, name: string): number {
 export interface Judges {
   /** Whether one of them was read since that word came, or nobody can know better. */
   isOneHeardSince(word: SignedVersion): boolean;
-  /** `besides` is the key of one whose opinion is known. */
-  areAllHeardSince(word: SignedVersion, besides?: string): boolean;
+  areAllHeardSince(word: SignedVersion): boolean;
 }
 
 export async function judgesOf(
@@ -99,11 +98,10 @@ export async function judgesOf(
       const names = [...ownDevices, ...inCharge.map(({ key }) => key)];
       return names.length === 0 || names.some(isHeardSince(word));
     },
-    areAllHeardSince(word, besides) {
+    areAllHeardSince(word) {
       if (isOwn(word)) return true;
-      const others = judgesOn(word).filter(({ key }) => key !== besides);
       // Each device of theirs, for one may have yet to hear what they have said on another.
-      const names = others.flatMap(({ key, userId }) => {
+      const names = judgesOn(word).flatMap(({ key, userId }) => {
         const theirs = devicesOf(userId, key);
         return theirs.length > 0 ? theirs : key;
       });

@@ -1,13 +1,7 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
 import { afterGranter } from '../../../sdk/data/groups/approvals';
-import {
-  type GroupMember,
-  GroupMembers,
-  type GroupMembersTable,
-  membershipOf,
-} from '../../../sdk/data/groups/members';
+import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import {
   isBackUnheard,
   isEndOfInvite,
@@ -36,6 +30,7 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
+import { type Renewer, renewerOf, SIGNED_IN_A_TURN } from './renewer';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -46,38 +41,24 @@ import {
 //
 // Each Admin's device signs these again. That follows what it ends, so all say the same.
 
-const LEAVERS_IN_A_TURN = 10;
-
 /** The same for as long as no membership is written. */
 const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
-
-/** An Admin's device, and what it goes by. */
-export interface Renewer {
-  readonly context: SyncContext;
-  readonly authority: GroupAuthority;
-  readonly leaders: Roles;
-  readonly known: MembershipVersions;
-  readonly members: GroupMembersTable;
-  readonly ownRole: GroupMemberRole;
-}
 
 /** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
-  const { groupDataContexts, userId } = dataContext.userContext;
   // To ask for its authority would open a group again that the user has just removed.
+  const { groupDataContexts } = dataContext.userContext;
   if (!store.groupId || groupDataContexts.get(store.groupId) !== dataContext) return;
-  const known = await MembershipVersions.of(store);
-  const { authority, leaders } = await Memberships.of(context, []);
-  const ownRole = authority.roles.get(userId) ?? GroupMemberRole.None;
+  const { leaders, ownRole } = await renewerOf(context);
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
-  const members = GroupMembers(dataContext);
-  const renewer = { context, authority, leaders, known, members, ownRole };
-  await keepRemovedByAbsent(renewer);
-  const areOut = await removeReturned(renewer);
-  const areRenewed = await renewFallenWords(renewer);
-  const haveLeft = await endWordsOfLeavers(renewer);
-  if (areOut && areRenewed && haveLeft) leadersAtLastLook.set(store, leaders);
+  await keepRemovedByAbsent(await renewerOf(context));
+  let isWhole = true;
+  for (const renew of [removeReturned, renewFallenWords, confirmRemovals, endWordsOfLeavers]) {
+    // What the last one has signed may have changed who leads.
+    if (!(await renew(await renewerOf(context)))) isWhole = false;
+  }
+  if (isWhole) leadersAtLastLook.set(store, leaders);
 }
 
 /**
@@ -153,13 +134,50 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
   });
 }
 
+/**
+ * Of Admins who remove each other, the one who has led for longest stays. So whomever only later ones have removed could
+ * answer that at any time, and be back. Whoever has a higher role signs too, once they would have heard of such an answer.
+ */
+async function confirmRemovals(renewer: Renewer): Promise<boolean> {
+  const { context, members } = renewer;
+  const removals = findRemovalsByEquals(renewer);
+  if (removals.length === 0) return true;
+  const judges = await judgesOf(context, removals);
+  const ready = removals.filter((removal) => judges.areAllHeardSince(removal));
+  const pause = pausingEvery(SIGNED_IN_A_TURN);
+  for (const { userId } of ready) {
+    await pause();
+    await context.exclusively(async () => {
+      const member = await membershipOf(context.dataContext, userId);
+      if (member && isOver(member)) await members.renewRemoval(member);
+    });
+  }
+  return ready.length === removals.length;
+}
+
+function findRemovalsByEquals({ authority, known, leaders, ownRole }: Renewer): SignedVersion[] {
+  return [...known.userIdsOfAdmins].flatMap((userId) => {
+    const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
+    const counted = countedVersions(versions, leaders);
+    const grantAt = counted.findLastIndex((version) => !isOver(version));
+    const grant = counted[grantAt];
+    if (!grant || grant.role < GroupMemberRole.Admin || grant.role >= ownRole) return [];
+    const removals = counted
+      .slice(grantAt + 1)
+      .filter(({ signingKey }) => signingKey !== grant.key);
+    const isByHigher = ({ signingKey }: SignedVersion) =>
+      (leaders.get(signingKey) ?? 0) > grant.role;
+    return removals.some(isByHigher) ? [] : removals.slice(0, 1);
+  });
+}
+
 /** Answers whether that is all, and nothing has to wait. */
 async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   const { context, leaders, ownRole } = renewer;
-  const farewells = await findFarewells(renewer);
+  const farewells = findFarewells(renewer);
   if (farewells.length === 0) return true;
   const judges = await judgesOf(context, farewells);
-  const pause = pausingEvery(LEAVERS_IN_A_TURN);
+  const pause = pausingEvery(SIGNED_IN_A_TURN);
   let isWhole = true;
   for (const farewell of farewells) {
     const { signingKey } = farewell;
@@ -174,25 +192,13 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   return isWhole;
 }
 
-/**
- * Of whoever has given up their role by their own word, which still counts. That of somebody who has led for longer than
- * those who signed for it could still remove them, and would count again. So whoever has a higher role signs too.
- */
-async function findFarewells({ context, known, ownRole }: Renewer): Promise<SignedVersion[]> {
-  const { authority, leaders } = await Memberships.of(context, []);
+/** Of whoever has given up their role by their own word, which still counts. */
+function findFarewells({ authority, known, leaders }: Renewer): SignedVersion[] {
   return [...known.userIdsOfAdmins].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
     const farewell = versions.findLast(({ key, signingKey }) => key === signingKey);
     if (!farewell || authority.signersByKey.has(farewell.signingKey)) return [];
-    const counted = countedVersions(versions, leaders);
-    const latest = counted.at(-1);
-    if (latest === farewell) return farewell;
-    const grantAt = counted.findLastIndex((version) => !isOver(version));
-    const { role = ownRole, signedAt = 0 } = counted[grantAt] ?? {};
-    const isOut = latest !== undefined && isOver(latest) && farewell.signedAt > signedAt;
-    const removals = counted.slice(grantAt + 1);
-    const isCertain = removals.some(({ signingKey }) => (leaders.get(signingKey) ?? 0) > role);
-    return isOut && !isCertain && ownRole > role ? farewell : [];
+    return countedVersions(versions, leaders).at(-1) === farewell ? farewell : [];
   });
 }
 
