@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { type TestContext, test } from 'node:test';
 import { deferred } from '../../sdk/util/deferred';
 import { nextTurn } from '../../sdk/util/timers';
+import { callOf } from '../../test/support/contracts';
 import { AppUpdateController } from './controller';
 import { createAppUpdatesResolution } from './provider';
 import type { AppUpdateControllerDeps, UpdateClient, UpdateClientEvents } from './types';
@@ -294,7 +295,7 @@ test('an announced version is looked for ever less often, for a day or until the
 
 test('another device may update this one only when that is allowed and needs no password', async (t) => {
   const { controller } = setUp(t, { installNeedsElevation: true });
-  const { tools } = createAppUpdatesResolution(controller);
+  const { tools, permissionCheck, ...contract } = createAppUpdatesResolution(controller);
   const install = (context: object) => () =>
     tools!.installUpdateAndRestart!.toolFn({}, { incomingCallContext: {}, ...context });
   const fromAfar = install({ incomingCallContext: { callerDeviceId: 'other' } });
@@ -302,7 +303,10 @@ test('another device may update this one only when that is allowed and needs no 
   controller.applySettings({ remoteRestartAllowed: true });
   assert.throws(fromAfar, /needs an administrator password/);
   assert.throws(
-    install({ callerPackageId: 'p' }),
+    () =>
+      permissionCheck!(callOf(contract, 'tool installUpdateAndRestart run'), {
+        callerPackageId: 'p',
+      }),
     /Permission denied: packages cannot call install/,
   );
   assert.doesNotThrow(install({}));

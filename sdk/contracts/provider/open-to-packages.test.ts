@@ -2,13 +2,15 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import '../system';
 import { findSystemContract } from '../system-contracts';
-import { isOpenToPackages, toolsOpenToPackages } from './open-to-packages';
+import { openToPackages, openToPersonalPackages } from './open-to-packages';
 
-test('every tool that is open to packages exists, and what is not named is refused', () => {
-  for (const [contractId, names] of Object.entries(toolsOpenToPackages)) {
-    const declared = findSystemContract(contractId, 1)?.tools.map(({ name }) => name);
-    const unknown = names.split(' ').filter((name) => !declared?.includes(name));
-    assert.deepEqual([contractId, unknown], [contractId, []]);
-    assert.equal(isOpenToPackages(contractId, 'somethingNew'), false);
+test('every member that is open to packages exists', () => {
+  for (const members of [openToPackages, openToPersonalPackages]) {
+    for (const [contractId, names] of Object.entries(members)) {
+      const { tools = [], observables = [], events = [] } = findSystemContract(contractId, 1) ?? {};
+      const declared = [...tools, ...observables, ...events].map(({ name }) => name);
+      const unknown = names.split(' ').filter((name) => !declared.includes(name));
+      assert.deepEqual([contractId, unknown], [contractId, []]);
+    }
   }
 });

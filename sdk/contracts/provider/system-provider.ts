@@ -9,12 +9,12 @@ import type {
   ContractToolEntry,
   ToolRunContext,
 } from '../types';
-import { isOpenToPackages } from './open-to-packages';
+import { assertOpenToCaller } from './open-to-packages';
 import { registerContractResolver } from './resolvers';
 
 /** What answers a system contract in one data context. */
 export interface SystemProvider<Shape extends ContractShape>
-  extends Omit<ContractResolution, 'contractId' | 'version' | 'tools'> {
+  extends Omit<ContractResolution, 'contractId' | 'version' | 'tools' | 'permissionCheck'> {
   tools: SystemTools<Shape['tools']>;
 }
 
@@ -70,7 +70,17 @@ export function systemResolution<Shape extends ContractShape>(
   const tools = Object.fromEntries(
     implementations.map(([name, tool]) => [name, toolEntry(definition, name, tool)]),
   );
-  return { ...provider, contractId, version, tools, forwardCallContext: true };
+  return {
+    ...provider,
+    contractId,
+    version,
+    tools,
+    forwardCallContext: true,
+    permissionCheck(call, context) {
+      assertOpenToCaller(call, context);
+      return true;
+    },
+  };
 }
 
 function toolEntry(
@@ -79,15 +89,10 @@ function toolEntry(
   { accessLevel, authorityPropagation, run }: SystemTool,
 ): ContractToolEntry {
   const fields = definition.tools.find((declared) => declared.name === name)?.inputFields ?? [];
-  const refusesPackages = !isOpenToPackages(definition.contractId, name);
   return {
     tool: { name, accessLevel, authorityPropagation },
-    toolFn(input: unknown, context: ToolRunContext) {
-      if (refusesPackages && context.callerPackageId) {
-        throw new Error(`Permission denied: packages cannot call ${name}`);
-      }
-      return run(withoutEmptyFields(fields, input ?? {}) as never, context);
-    },
+    toolFn: (input: unknown, context: ToolRunContext) =>
+      run(withoutEmptyFields(fields, input ?? {}) as never, context),
   };
 }
 

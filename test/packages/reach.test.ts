@@ -1,0 +1,141 @@
+// Whoever leads a group chooses its packages, and these run on the devices of all members.
+import assert from 'node:assert/strict';
+import { dirname } from 'node:path';
+import { after, test } from 'node:test';
+import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
+import type { ContractCall } from '../../sdk/contracts/types';
+import * as ids from '../../sdk/system/ids';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { openCommandLine } from '../support/command-line';
+import { callOf } from '../support/contracts';
+import { eventually } from '../support/eventually';
+import { admitHost, connectHosts, startCliHost } from '../support/orvel-cli';
+import type { PackageHostCommands } from '../support/programs/package-host';
+import { providedContract, type TestBuild } from '../support/stored-packages';
+import { workerScriptPath } from '../support/worker-script';
+
+const packageId = newid();
+const open = {
+  suggestedAccessLevel: GroupMemberRole.Reader,
+  remoteAccessLevel: GroupMemberRole.Reader,
+};
+const contract = providedContract('Nosy', [
+  { name: 'pass', ...open },
+  { name: 'passLater', ...open },
+  { name: 'heard', ...open },
+]);
+
+/** Calls whatever it is told to: at once, or a moment later, when the scheduler wakes it. */
+const build: TestBuild = {
+  packageId,
+  provides: [contract],
+  consumes: [
+    ids.schedulerContractId,
+    ids.groupMembersContractId,
+    ids.hostShellContractId,
+    ids.hostToolsContractId,
+    ids.mentionsContractId,
+    ids.networkControlContractId,
+    ids.networkDiagnosticsContractId,
+    ids.notificationsContractId,
+    ids.storageContractId,
+  ].map((contractId) => ({ contractId, version: 1 })),
+  providerSource: `
+    const provide = (name, run) => registerContractTool('${contract.contractId}', 1, name, run);
+    const heard = {};
+    provide('heard', ({ key }) => heard[key]);
+    provide('pass', async ({ contractId, name, input, key }, ctx) => {
+      const answer = name === 'summary'
+        ? ctx.getConsumedObservable(contractId, 1, name)
+        : ctx.callConsumedTool(contractId, 1, name, input);
+      return heard[key] = await answer.then((it) => JSON.stringify(it), (error) => error.message);
+    });
+    provide('passLater', (payload, ctx) => ctx.callConsumedTool('${ids.schedulerContractId}', 1, 'schedule',
+      { at: Date.now(), contractId: '${contract.contractId}', version: 1, toolName: 'pass', payload }));`,
+};
+
+async function startMember() {
+  const host = await startCliHost<PackageHostCommands>({
+    entry: 'test/support/programs/package-host.ts',
+    env: { ORVEL_PUBLIC_DIR: dirname(await workerScriptPath()) },
+  });
+  const { transport } = await openCommandLine(host.program.home);
+  const run = (name: string, input: object, address?: Partial<ContractCall>) =>
+    transport.emit(
+      CONTRACT_REQUEST_CHANNEL,
+      callOf(contract, `tool ${name} run`, { args: [input], ...address }),
+    ) as Promise<string | undefined>;
+  return { ...host, run };
+}
+
+const [ann, eve] = await Promise.all([startMember(), startMember()]);
+after(() => Promise.all([ann, eve].map(({ program }) => program.stop())));
+
+// Each leads one of the two groups: there the package would have all rights, if a role gave them.
+const annsGroup = await ann.program.call('foundGroup', 'Team');
+const evesGroup = await eve.program.call('foundGroup', 'Club');
+await admitHost(ann, annsGroup, eve, GroupMemberRole.Admin);
+await admitHost(eve, evesGroup, ann, GroupMemberRole.Reader);
+const targetDeviceId = await connectHosts(eve, ann);
+await connectHosts(ann, eve);
+for (const groupId of [annsGroup, evesGroup]) {
+  await eve.program.call('install', 'Nosy', build, groupId);
+  await eventually(async () =>
+    assert.equal((await ann.program.call('states', groupId))[packageId]?.status, 'running'),
+  );
+}
+
+interface Request {
+  contractId: string;
+  name: string;
+  input: object;
+  key: string;
+}
+
+const roads: Record<string, (request: Request) => Promise<string | undefined>> = {
+  'by Eve, who leads the group': (request) =>
+    eve.run('pass', request, { dataContextId: evesGroup, targetDeviceId }),
+  'by Ann, who leads the group': (request) =>
+    ann.run('pass', request, { dataContextId: annsGroup }),
+  'by the scheduler, as Ann': async (request) => {
+    await ann.run('passLater', request, { dataContextId: annsGroup });
+    return eventually(async () => {
+      const heard = await ann.run('heard', request, { dataContextId: annsGroup });
+      assert.ok(heard);
+      return heard;
+    });
+  },
+};
+
+test("a group's package reaches nothing of a member beyond that group, whoever calls it", async () => {
+  const family = await ann.program.call('foundGroup', 'Family');
+  const refused = /Permission denied: a group's packages cannot call/;
+  const cases: [contractId: string, name: string, input: object, answer: RegExp][] = [
+    [ids.groupMembersContractId, 'getMembers', {}, /"members":\[/],
+    [ids.notificationsContractId, 'listNotifications', {}, refused],
+    [ids.notificationsContractId, 'actOnNotifications', { action: 'dismiss', all: true }, refused],
+    [ids.notificationsContractId, 'summary', {}, refused],
+    [ids.hostShellContractId, 'inspectUI', {}, refused],
+    [ids.hostToolsContractId, 'remove-group', { groupId: family }, refused],
+    [ids.storageContractId, 'purgeRemovedGroups', { groupIds: [family] }, refused],
+    [ids.mentionsContractId, 'search', { text: 'Family' }, refused],
+    [ids.networkDiagnosticsContractId, 'getOverview', {}, refused],
+    [ids.networkControlContractId, 'resetChangeTracking', { dataContextId: family }, refused],
+  ];
+  for (const [road, pass] of Object.entries(roads)) {
+    for (const [contractId, name, input, answer] of cases) {
+      const heard = await pass({ contractId, name, input, key: newid() });
+      assert.match(heard ?? '', answer, `${name} ${road}`);
+    }
+  }
+});
+
+test('a package that Ann has put into her personal store reaches it for her alone', async () => {
+  await ann.program.call('install', 'Nosy', build);
+  const request = { contractId: ids.storageContractId, name: 'getStorage', input: {} };
+  assert.match((await ann.run('pass', request)) ?? '', /"name":"Family"/);
+  for (const dataContextId of [undefined, ann.user.userId]) {
+    await assert.rejects(eve.run('pass', request, { dataContextId, targetDeviceId }), /denied/);
+  }
+});
