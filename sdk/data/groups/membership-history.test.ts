@@ -28,6 +28,16 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       ],
       Writer,
     ],
+    // Ann has signed hers again for a new key. Each of Ben's devices has changed one of the two.
+    [
+      [
+        [ann, Reader, 20_000],
+        [ann, Reader, 20_001],
+        [ben, Writer, 21_000],
+        [ben, Admin, 21_001],
+      ],
+      Admin,
+    ],
     // Ben has taken back his invite, and removed Dan.
     [
       [

@@ -138,7 +138,10 @@ export class MembershipHistory {
       const isAnothers = this.#everSaid.some(
         (earlier) => earlier.role === version.role && isRenewalOf(earlier, version),
       );
-      if (!isAnothers) return 'stand-in';
+      // Or two devices of one user change what was signed again for a new key, one this and one that.
+      const changed = versionChangedBy(version);
+      const isChange = this.#everSaid.some((earlier) => timeOf(earlier) === changed.signedAt);
+      if (!isAnothers && !isChange) return 'stand-in';
     }
     if (own.some((earlier) => isGivenBackAfter(earlier.version, version))) return 'stand-in';
     const { adminsSince = [] } = this.#background;
