@@ -22,11 +22,13 @@ const open = {
 };
 const contract = providedContract('Nosy', [
   { name: 'pass', ...open },
-  { name: 'passLater', ...open },
+  { name: 'schedule', ...open },
+  { name: 'emit', ...open },
   { name: 'heard', ...open },
 ]);
+contract.events = [{ name: 'asked', description: '', payloadFields: [] }];
 
-/** Calls whatever it is told to: at once, or a moment later, when the scheduler wakes it. */
+/** Calls whatever it is told to: at once, when the scheduler wakes it, or when it hears an event. */
 const build: TestBuild = {
   packageId,
   provides: [contract],
@@ -42,17 +44,22 @@ const build: TestBuild = {
     ids.storageContractId,
   ].map((contractId) => ({ contractId, version: 1 })),
   providerSource: `
-    const provide = (name, run) => registerContractTool('${contract.contractId}', 1, name, run);
+    const contract = ['${contract.contractId}', 1];
     const heard = {};
-    provide('heard', ({ key }) => heard[key]);
-    provide('pass', async ({ contractId, name, input, key }, ctx) => {
+    async function pass({ contractId, name, input, key }, ctx) {
       const answer = name === 'summary'
         ? ctx.getConsumedObservable(contractId, 1, name)
         : ctx.callConsumedTool(contractId, 1, name, input);
       return heard[key] = await answer.then((it) => JSON.stringify(it), (error) => error.message);
-    });
-    provide('passLater', (payload, ctx) => ctx.callConsumedTool('${ids.schedulerContractId}', 1, 'schedule',
-      { at: Date.now(), contractId: '${contract.contractId}', version: 1, toolName: 'pass', payload }));`,
+    }
+    registerContractTool(...contract, 'pass', pass);
+    registerContractTool(...contract, 'heard', ({ key }) => heard[key]);
+    registerContractTool(...contract, 'schedule', (payload, ctx) =>
+      ctx.callConsumedTool('${ids.schedulerContractId}', 1, 'schedule',
+        { at: Date.now(), contractId: contract[0], version: 1, toolName: 'pass', payload }));
+    registerContractTool(...contract, 'emit', (payload, ctx) =>
+      ctx.emitContractEvent(...contract, 'asked', payload));
+    onWorkerStart((ctx) => ctx.subscribeConsumedEvent(...contract, 'asked', pass));`,
 };
 
 async function startMember() {
@@ -93,19 +100,23 @@ interface Request {
   key: string;
 }
 
+const inAnnsGroup = { dataContextId: annsGroup };
+
+const passLater = (road: 'schedule' | 'emit') => async (request: Request) => {
+  await ann.run(road, request, inAnnsGroup);
+  return eventually(async () => {
+    const heard = await ann.run('heard', request, inAnnsGroup);
+    assert.ok(heard);
+    return heard;
+  });
+};
+
 const roads: Record<string, (request: Request) => Promise<string | undefined>> = {
   'by Eve, who leads the group': (request) =>
     eve.run('pass', request, { dataContextId: evesGroup, targetDeviceId }),
-  'by Ann, who leads the group': (request) =>
-    ann.run('pass', request, { dataContextId: annsGroup }),
-  'by the scheduler, as Ann': async (request) => {
-    await ann.run('passLater', request, { dataContextId: annsGroup });
-    return eventually(async () => {
-      const heard = await ann.run('heard', request, { dataContextId: annsGroup });
-      assert.ok(heard);
-      return heard;
-    });
-  },
+  'by Ann, who leads the group': (request) => ann.run('pass', request, inAnnsGroup),
+  'by the scheduler, as Ann': passLater('schedule'),
+  'by a subscription, as Ann': passLater('emit'),
 };
 
 test("a group's package reaches nothing of a member beyond that group, whoever calls it", async () => {
