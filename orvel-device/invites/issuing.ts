@@ -2,7 +2,6 @@
 
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { membershipOf } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
 import { bumpInviteEpoch, currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
@@ -124,14 +123,11 @@ export async function inviteDirectly(
   const joiner = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
   await withdrawStrandedGrant(context, { groupId, counterpart: joiner });
   const nonce = newInviteNonce();
-  const isKept = !!(await roleOf(userContext, groupId, contact));
-  const message = await admit(context, { groupId, role, joiner, inviteNonce: nonce });
-  const grant = isKept
-    ? undefined
-    : await membershipOf(userContext.getDataContext(groupId), userId);
+  const terms = { groupId, role, joiner, inviteNonce: nonce };
+  const { grantedAt = new Date(), ...message } = await admit(context, terms);
   return rows.add({
     inviteId: inviteIdOf.issued(nonce),
-    createdAt: new Date(grant?.signedAt ?? Date.now()), // which tells what it gave: see `isGrantOf`
+    createdAt: grantedAt, // which tells what it gave: see `isGrantOf`
     direction: 'out',
     type: 'group',
     mode: 'direct',

@@ -2,6 +2,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
+import type { Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
@@ -82,11 +83,14 @@ export async function isStillMember(
     .every(({ peerStoreIds }) => peerStoreIds?.includes(groupId) ?? true);
 }
 
-/** Writes the joiner's membership, and answers the approval. It neither unblocks nor lowers anybody. */
+/**
+ * Writes the joiner's membership, and answers the approval, with the date of the grant if there was none before. It
+ * neither unblocks nor lowers anybody.
+ */
 export async function admit(
   context: InviteContext,
   { groupId, role, joiner, inviteNonce, writtenAt }: Admission,
-): Promise<OutgoingMessage> {
+): Promise<OutgoingMessage & Pick<Invite, 'grantedAt'>> {
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
   const held = await roleOf(userContext, groupId, joiner);
@@ -105,7 +109,9 @@ export async function admit(
     approverKeys: localDevice.keys,
     approverDeviceId: localDevice.deviceId,
   });
-  return outgoing(context, { ...approval, approver }, joiner);
+  const message = outgoing(context, { ...approval, approver }, joiner);
+  const { signedAt } = approval.membership;
+  return held || !signedAt ? message : { ...message, grantedAt: new Date(signedAt) };
 }
 
 /** Joins the group, and dials the approver: the first synchronisation needs an Admin's device. */

@@ -23,7 +23,7 @@ import {
   withSecretsOf,
 } from '../../test/support/people';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
-import { approveRequest } from './answering';
+import { approveRequest, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { issueGroupLink, revoke } from './issuing';
@@ -51,6 +51,7 @@ class Leaders {
   #leaders!: Record<'ann', Leader> & Partial<Record<Name, Leader>>;
   readonly #invites = new Map<string, Invite>();
   readonly #links = new Map<string, OrvelInvite>();
+  #requestId = '';
 
   constructor(setTime: (time: number) => void) {
     this.#setTime = setTime;
@@ -97,6 +98,7 @@ class Leaders {
       else if (name === 'hear') await this.#hear(Object.values(this.#leaders));
       else if (what === 'asks') await this.#ask(role as Name);
       else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
+      else if (step.endsWith('revokes the link')) await this.#revokeLink(name as Name);
       else if (what === 'revokes') await this.#revoke(name as Name, role as Name);
       else await this.#decide(name as Name, what, Number(role) as GroupMemberRole);
     }
@@ -191,6 +193,14 @@ class Leaders {
     else if (what === 'admits' || what === 'opens') {
       await this.#handOut(name, role, what === 'opens' ? 'open' : 'approve');
       await this.#ask(name);
+    } else if (what === 'receives') {
+      await this.#handOut(name, role, 'approve');
+      this.#requestId = await askByLink(context, this.#links.get(name)!, this.dan);
+    } else if (what === 'approves') {
+      await approveRequest(context, await context.rows.pending(this.#requestId));
+      await Users(store.dataContext).save({ ...this.dan.user });
+    } else if (what === 'denies') {
+      await denyRequest(context, await context.rows.pending(this.#requestId));
     } else if (what === 'links') await this.#handOut(name, role, 'open');
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
     else if (what === 'appoints')
@@ -213,6 +223,13 @@ class Leaders {
   /** Their own invite, or that of another device of theirs. */
   #revoke(name: Name, issuer = name) {
     return revoke(this.#leaders[name]!.context, this.#invites.get(issuer)!);
+  }
+
+  /** By which Dan has asked last. */
+  async #revokeLink(name: Name): Promise<void> {
+    const { context } = this.#leaders[name]!;
+    const { parentInviteId = '' } = await context.rows.pending(this.#requestId);
+    await revoke(context, (await context.rows.get(parentInviteId))!);
   }
 
   async #invite(
@@ -515,6 +532,30 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     const leaders = new Leaders(setTime.bind(t.mock.timers));
     await leaders.found(steps);
     assert.deepEqual(new Set(await leaders.play(steps)), new Set([role]), steps);
+  }
+});
+
+test('whoever was refused last is out, and keeps what they were given beside that request', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const [steps, role] of [
+    ['ann approves, laptop denies', None],
+    ['ann approves, laptop revokes the link', None],
+    ['laptop denies, ann approves', Writer],
+    // He has had another role since.
+    ['ann approves, ann gives 20, laptop denies', None],
+    ['ann approves, meet ann+bob, bob gives 20, laptop denies', None],
+    // He has come by an invite or by another link too.
+    ['bob invites 20, dan accepts bob, ann approves, laptop denies', Reader],
+    ['laptop invites 20, dan accepts laptop, ann approves, laptop denies', Reader],
+    ['laptop opens 20, ann approves, laptop denies', Reader],
+    // He was let in again after that.
+    ['ann approves, laptop denies, meet, ann admits 20', Reader],
+    ['ann approves, ann removes, ann invites 20, dan accepts ann, laptop denies', Reader],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found('laptop');
+    const roles = await leaders.play(`ann receives 40, meet ann+laptop, ${steps}`);
+    assert.deepEqual(new Set(roles), new Set([role]), steps);
   }
 });
 

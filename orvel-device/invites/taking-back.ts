@@ -68,10 +68,19 @@ export async function withdrawGrant(
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
     !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
   if (isDecidedSince && givenBefore) return;
+  await takeBackAlone(context, known, others.filter(isDirectByUser));
+}
+
+/** Whoever has accepted another invite of the user is let in again at once, or they would read that they are out. */
+async function takeBackAlone(
+  context: InviteContext,
+  known: KnownMembership,
+  others: readonly Invite[],
+): Promise<void> {
   await takeBack(known);
-  // At once, or whoever has accepted another invite of the user would read meanwhile that they are out.
-  const left = await readMembership(userContext, groupId, userId);
-  if (left) await letInAgain(context, left, others.filter(isDirectByUser));
+  const { groupId, userId } = known.member;
+  const left = await readMembership(context.userContext, groupId, userId);
+  if (left) await letInAgain(context, left, others);
 }
 
 /** By another invite of the user, or before they were removed, if nothing else has let them in since. */
@@ -171,7 +180,10 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     const admins = [...signersByKey].filter(
       ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
     );
-    const made = await rows.table.list({ groupId, direction: 'out', mode: 'direct' });
+    const made = [
+      ...(await rows.table.list({ groupId, direction: 'out', mode: 'direct' })),
+      ...(await listRefusedApprovals(context, groupId)),
+    ];
     const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
     const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
     const known = [...admins.map(([key]) => key), ...answers].join();
@@ -193,6 +205,20 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
       settled.add(versions);
     }
   }
+}
+
+/**
+ * Requests that the user has approved on one device, and refused later on another, which had yet to hear of that. Each is
+ * like an invite that was accepted and revoked.
+ */
+async function listRefusedApprovals({ rows }: InviteContext, groupId: string): Promise<Invite[]> {
+  const requests = await rows.table.list({
+    groupId,
+    direction: 'in',
+    status: { $in: ['declined', 'revoked'] },
+    grantedAt: { $exists: true },
+  });
+  return requests.map((request) => ({ ...request, createdAt: request.grantedAt! }));
 }
 
 async function settle(
@@ -217,9 +243,16 @@ async function settle(
       (invite) =>
         hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
     ) && (await latestByLink(context, known))?.role !== own.version.role;
-  const isToEnd = isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked;
+  const isRefused = (grant: Word) =>
+    grant.signer === own.signer &&
+    invites.some((invite) => invite.grantedAt && isGrantOf(invite, grant));
+  const inForce = own.grants.filter((grant) => history.isInForce(grant));
+  const isOfRefused = inForce.length > 0 && inForce.every(isRefused);
+  const isToEnd =
+    isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked || isOfRefused;
   if (!isToEnd) await removeAgain(known, invites);
-  else if (!(await letInAgain(context, known, invites))) await takeBack(known);
+  else if (!(await letInAgain(context, known, invites)))
+    await takeBackAlone(context, known, invites);
 }
 
 /** Another device of the user may have revoked the invite all the same, not having heard of that. */

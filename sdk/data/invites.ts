@@ -45,6 +45,7 @@ export const inviteSchema = z.object({
   expiresAt: z.date(),
   resolvedAt: z.date().optional().describe('When it stopped being pending'),
   note: z.string().max(500).optional().describe('Status text for the screens'),
+  grantedAt: z.date().optional().describe('Of a request: when approving it let the person in'),
   letterNonces: z.array(z.string()).optional().describe('Of the letters by which they have asked'),
 });
 export type Invite = z.infer<typeof inviteSchema>;
