@@ -12,6 +12,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
+import { NOT_USERS_CHOICE } from '../../sdk/package-loading/users-choice';
 import type { IsolatedNetworkDeclaration } from '../../sdk/package-runtime/artifact/types';
 import { isApprovedVersion, otherDataContexts, requirePackage } from './contexts';
 import { peekPackagesHost } from './host';
@@ -117,6 +118,7 @@ export async function describePackageToAdd({
   const group = groupId ? await Groups(userContext.userDataContext).get(groupId) : undefined;
   const storeName = groupId ? (group?.name ?? groupId) : 'Personal';
   const isRemoved = !(await Packages(source).get(packageId));
+  const state = packageLoader?.getPackageRuntimeState(packageId);
   return {
     packageId,
     name,
@@ -125,6 +127,6 @@ export async function describePackageToAdd({
     appNavs,
     sourceDataContextId: dataContextId,
     sourceName: isRemoved ? `Removed from ${storeName}` : storeName,
-    unsupportedHere: packageLoader?.getPackageRuntimeState(packageId)?.status === 'unsupported',
+    unsupportedHere: state?.status === 'unsupported' && state.reason !== NOT_USERS_CHOICE,
   };
 }

@@ -88,6 +88,19 @@ export function followPackageChanges(
     });
   }
 
+  /** What the user has in the personal store decides which privileged packages run in the groups. */
+  async function followUsersChoice({ packageId }: Pick<Package, 'packageId'>): Promise<void> {
+    const groups = [...userContext.groupDataContexts.values()];
+    await Promise.all(
+      groups.map(async ({ dataContextId, packageLoader }) => {
+        await packageLoader?.loadsSettled(packageId); // one under way may have asked too early
+        const { status, running } = packageLoader?.getPackageRuntimeState(packageId) ?? {};
+        if (status === 'unsupported' || running?.executionMode === 'privileged')
+          follow(dataContextId, packageId);
+      }),
+    );
+  }
+
   /** What no connected device had may be on the one that has come now. */
   function fetchMissingFiles({ sharedStoreIds }: Pick<DeviceLink, 'sharedStoreIds'>): void {
     for (const { dataContextId, packageLoader } of packageDataContexts(userContext)) {
@@ -130,6 +143,7 @@ export function followPackageChanges(
     Packages(personal),
     async ({ dataContextId, data: { dataObject, op } }) => {
       follow(dataContextId, dataObject.packageId);
+      if (dataContextId === personal.dataContextId) void followUsersChoice(dataObject);
       const store = op === 'delete' && contextOf(dataContextId);
       if (store && dataObject.activePackageVersionId)
         await keepGoneRow(store, Packages, dataObject);
@@ -141,6 +155,7 @@ export function followPackageChanges(
       const isDev = dataObject.versionTag === 'dev';
       // Whoever stores a dev build here loads it too.
       if (source === 'remote' || !isDev) follow(dataContextId, dataObject.packageId);
+      if (dataContextId === personal.dataContextId) void followUsersChoice(dataObject);
       const store = op === 'delete' && contextOf(dataContextId);
       if (store && !isDev) await keepGoneRow(store, PackageVersions, dataObject);
     },

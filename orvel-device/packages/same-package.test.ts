@@ -6,15 +6,39 @@ import { Files } from '../../sdk/data/files/files-table';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { Packages } from '../../sdk/data/packages/packages';
+import {
+  ensurePackageSigningKey,
+  PACKAGE_SIGNING_KEY_PREFIX,
+} from '../../sdk/data/packages/signing-key';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { loadingIn, openLoadingPerson } from '../../test/support/loading';
-import { foundGroup, joinGroup, openPerson, type Person } from '../../test/support/people';
-import { storePackage } from '../../test/support/stored-packages';
+import { deterministicPvarId } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
+import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
+import {
+  foundGroup,
+  joinGroup,
+  openPerson,
+  type Person,
+  withSecretsOf,
+} from '../../test/support/people';
+import {
+  providedContract,
+  storePackage,
+  storeVersion,
+  type TestBuild,
+} from '../../test/support/stored-packages';
+import { followPackageChanges } from './follow-changes';
+import { PackageManager } from './package-manager';
 import { isPackageOfGroup, ownsPackageSecrets } from './same-package';
 
 const publisher = newKeys();
 const pinned = { publishPublicKey: publisher.publicKey };
+const privileged: TestBuild = {
+  provides: [providedContract('All')],
+  executionMode: 'privileged',
+};
 
 /** Signs the selected version, or another in its place, as the publisher's own release. */
 async function signRelease(store: DataContext, packageId: string, changes = {}): Promise<void> {
@@ -118,3 +142,63 @@ test('what the personal package has used stays out of reach once that is uninsta
   await trap.loader.loadAllPackages();
   assert.equal(await ownsPackageSecrets(trap.store, packageId), false);
 });
+
+test("a group's privileged package runs only in the versions that the user has installed too", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { theirs, trap, carry } = await joinStranger(t, person);
+  followPackageChanges(person.userContext, NO_LINKS);
+  const personal = new PackageManager(person.personal);
+  const { packageId, row } = await storePackage(theirs, privileged);
+  const hasState = (state: RegExp) =>
+    eventually(() => assert.match(trap.stateOf({ packageId }), state));
+  const install = () => personal.install({ packageId, fromDataContextId: theirs.dataContextId });
+
+  await carry();
+  await hasState(/^unsupported: .* install this version in your personal store/);
+  await install();
+  await hasState(/^running 1\.0\.0$/);
+
+  const update = await storeVersion(theirs, packageId, { ...privileged, version: '1.1.0' });
+  const { packageVersionId: activePackageVersionId } = update;
+  await Packages(theirs).signAndSave({ ...row, activePackageVersionId });
+  await carry();
+  await hasState(/^unsupported/);
+  await personal.uninstall(packageId);
+  await install();
+  await hasState(/^running 1\.1\.0$/);
+  await personal.uninstall(packageId);
+  await hasState(/^unsupported/);
+});
+
+test("a group's privileged package runs for its author, and for no Admin whose device has only passed it on", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { store, loader, stateOf } = loadingIn(await foundGroup(person));
+  const app = await storePackage(store, privileged, pinned);
+  await signRelease(store, app.packageId);
+  await loader.loadPackage(app.row);
+  assert.match(stateOf(app), /^unsupported/);
+
+  const draft = await storeVersion(store, app.packageId, { ...privileged, versionTag: 'dev' });
+  const { packageVersionId } = draft;
+  await loader.loadPackage(app.row, { packageVersionId, isChosen: true });
+  assert.equal(stateOf(app), 'running 1.0.0');
+  await loader.unloadPackage(app.packageId);
+
+  await withSecretsOf(person, () => keepSigningKey(person.personal, app.packageId));
+  await loader.loadPackage(app.row);
+  assert.equal(stateOf(app), 'running 1.0.0');
+});
+
+async function keepSigningKey(personalContext: DataContext, packageId: string): Promise<void> {
+  const name = PACKAGE_SIGNING_KEY_PREFIX + packageId;
+  await PersistentVars(personalContext).save({
+    persistentVarId: deterministicPvarId(name),
+    name,
+    scope: 'user',
+    isSecret: true,
+    value: { value: publisher.secretKey },
+  });
+  const existingPublishPublicKey = publisher.publicKey;
+  const names = { packageId, packageName: 'Notes' };
+  await ensurePackageSigningKey({ personalContext, ...names, existingPublishPublicKey });
+}

@@ -3,6 +3,7 @@ import type { Package } from '../data/packages/packages';
 import type { PackageVersion } from '../data/packages/versions';
 import { Logger } from '../logging/logger';
 import { findContractEntry } from '../package-runtime/artifact/lookups';
+import type { IsolatedExecutionMode } from '../package-runtime/artifact/types';
 import type {
   IsolatedInstallResult,
   IsolatedLifecycleOptions,
@@ -20,6 +21,7 @@ import { type ContractRequirements, type MissingContract, waitingReason } from '
 import { mentionSourcesOf, type PackageRuntimeStatus, versionFieldsOf } from './runtime-state';
 import { screensOf } from './screens';
 import type { StateBoard } from './state-board';
+import { isUsersChoice, NOT_USERS_CHOICE } from './users-choice';
 
 /** What a successful load gives. */
 export interface PackageInstance {
@@ -79,7 +81,9 @@ export class RunningPackages {
     guard.assertCurrent();
     const version = await matchBuildToRows(build);
     guard.assertCurrent();
-    if (!this.#canRun(build)) return this.#skip(row);
+    const obstacle = await this.#findObstacle(build);
+    guard.assertCurrent();
+    if (obstacle) return this.#skip(row, obstacle);
 
     const mentionSources = mentionSourcesOf(row, manifest);
     const shown = { ...versionFieldsOf(version), ...(mentionSources.length && { mentionSources }) };
@@ -132,6 +136,8 @@ export class RunningPackages {
       running?.version === version.version &&
       this.#identitiesByPackageId.get(packageId) === identity;
     if (!isSameBuild) return false;
+    const { executionMode } = running;
+    if (!(await mayRunAs(executionMode, { version, dataContext, identity }))) return false;
     const screens = await screensOf(version, dataContext);
     const kept = { ...running, ...versionFieldsOf(version), ...screens };
     const isSameVersion =
@@ -240,20 +246,20 @@ export class RunningPackages {
     this.#loggersByPackageId.clear();
   }
 
-  #canRun({ artifact }: PackageBuild): boolean {
+  /** Why the build cannot run here, if so. */
+  async #findObstacle(build: PackageBuild): Promise<string | undefined> {
     const { runtime } = this.#services;
-    if (!hasProviderCode(artifact)) return true;
-    const mode = artifact.manifest.executionMode ?? 'sandbox';
-    return runtime !== undefined && (runtime.supportedExecutionModes?.includes(mode) ?? true);
+    const { executionMode = 'sandbox' } = build.artifact.manifest;
+    if (!hasProviderCode(build.artifact)) return undefined;
+    if (!runtime) return 'This host has no isolated package runtime';
+    if (runtime.supportedExecutionModes?.includes(executionMode) === false)
+      return 'This package runs only on desktop or headless';
+    return (await mayRunAs(executionMode, build)) ? undefined : NOT_USERS_CHOICE;
   }
 
-  async #skip({ packageId, name }: Package): Promise<undefined> {
-    const { runtime } = this.#services;
-    const reason = runtime
-      ? 'This package runs only on desktop or headless'
-      : 'This host has no isolated package runtime';
+  async #skip({ packageId, name }: Package, reason: string): Promise<undefined> {
     await this.unload(packageId, { status: 'unsupported', reason });
-    const why = runtime
+    const why = this.#services.runtime
       ? `: ${reason}`
       : ' because this host does not provide an isolated runtime.';
     console.warn(`[PackageLoader] Skipping isolated package "${name}"${why}`);
@@ -310,6 +316,15 @@ export class RunningPackages {
       onStopped?.();
     });
   }
+}
+
+/** What comes from the source folder on this device is the user's own. */
+async function mayRunAs(
+  executionMode: IsolatedExecutionMode,
+  { version, dataContext, identity }: Pick<PackageBuild, 'version' | 'dataContext' | 'identity'>,
+): Promise<boolean> {
+  if (executionMode !== 'privileged' || identity.startsWith('local:')) return true;
+  return isUsersChoice(version, dataContext);
 }
 
 function lifecycleOf(
