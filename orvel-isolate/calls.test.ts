@@ -14,6 +14,7 @@ import { fieldOf } from '../test/support/contracts';
 import { eventually } from '../test/support/eventually';
 import { contextTool, guestPackage, type Untyped } from '../test/support/guest-packages';
 import { openIsolate } from '../test/support/isolate';
+import { foundGroup, openPerson } from '../test/support/people';
 import { testUserContext } from '../test/support/user-context';
 
 const userContext = await testUserContext({ isSingleton: true });
@@ -389,6 +390,41 @@ test('a consumed call acts with the authority of its invocation, and only while 
     await assert.rejects(relay.run('borrow', { from, args }), /a call that is still running/);
   }
   await assert.rejects(relay.ctx('callConsumedTool', httpContractId, 1, 'request'), /not consume/);
+});
+
+test('a package writes the signed rows of its user for nobody else who runs its tools', async (t) => {
+  const ann = await openPerson();
+  const annsIsolate = await openIsolate(await foundGroup(ann));
+  t.after(() => annsIsolate.runtime.dispose());
+  const votesTable = {
+    name: 'votes',
+    primaryKeyName: 'id',
+    signedBy: 'voter',
+    signedKey: [],
+    fields: [fieldOf('id', { type: 'id' }), fieldOf('voter', { type: 'id' }), fieldOf('choice')],
+  };
+  const polls = guestPackage({
+    tools: { ctx: contextTool },
+    contract: { tables: [{ name: 'votes' }] },
+    manifest: { tables: [votesTable] },
+  });
+  const user = await annsIsolate.load(polls);
+  const stranger = annsIsolate.connect(polls, { ...annsIsolate.asUser, callerUserId: newid() });
+  const voteOf = (choice: string) => ({ voter: ann.userId, choice });
+  const roads = [
+    ['callOwnedTable', 'votes', 'save'],
+    ['callOwnedTable', 'votes', 'insert'],
+    ['callConsumedTable', polls.contractId, 1, 'votes', 'save'],
+  ] as const;
+  for (const [use, ...address] of roads) {
+    await user.ctx(use, ...address, [voteOf('Yes')]);
+    await assert.rejects(stranger.ctx(use, ...address, [voteOf('No')]), /Permission denied/);
+  }
+  const votes = await stranger.ctx('listOwnedTableRecords', 'votes');
+  assert.deepEqual(
+    votes.map(({ choice }: Untyped) => choice),
+    ['Yes'],
+  );
 });
 
 test('the manifest decides which provider a package may call', async () => {

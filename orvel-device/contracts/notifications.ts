@@ -1,9 +1,13 @@
+import { isForLocalUser } from '../../sdk/contracts/provider/dispatch-authority';
 import {
   provideSystemContract,
   type SystemTool,
 } from '../../sdk/contracts/provider/system-provider';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
-import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
+import type {
+  NotificationsContract,
+  NotifyInput,
+} from '../../sdk/contracts/system/notifications-shape';
 import type { ToolRunContext } from '../../sdk/contracts/types';
 import { AccessLevel } from '../../sdk/system/levels';
 import { getNotificationsService } from '../runtime/device-runtime';
@@ -31,13 +35,19 @@ export function provideNotifications(): void {
         tools: {
           notify: {
             accessLevel,
-            run: async (input, run) => ({ queued: await service.notify(input, sourceOf(run)) }),
+            async run(input, run) {
+              assertMaySpeakTo(input, run);
+              return { queued: await service.notify(input, sourceOf(run)) };
+            },
           },
           deliverNotification: delivery,
           deliverRetraction: delivery,
           retractNotifications: {
             accessLevel,
-            run: async (input, run) => ({ retracted: await service.retract(input, sourceOf(run)) }),
+            async run(input, run) {
+              assertMaySpeakTo(input, run);
+              return { retracted: await service.retract(input, sourceOf(run)) };
+            },
           },
           listNotifications: {
             accessLevel,
@@ -51,4 +61,14 @@ export function provideNotifications(): void {
       };
     },
   );
+}
+
+/** Others take a notification for the word of this device's user, so a package sends them none for anybody else. */
+function assertMaySpeakTo(
+  { recipientUserIds = [] }: Pick<NotifyInput, 'recipientUserIds'>,
+  { callerPackageId, incomingCallContext: context }: ToolRunContext,
+): void {
+  if (!callerPackageId || isForLocalUser(context)) return;
+  if (recipientUserIds.every((userId) => userId === context.localUserId)) return;
+  throw new Error('Permission denied: only the user of this device can notify others from it');
 }

@@ -20,6 +20,7 @@ import { BoundedMap } from '../../sdk/util/bounded-map';
 import { toolHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
 import { tableGatewayOf } from '../services';
+import { assertMaySign } from '../signed-writes';
 import type { FeedAddress } from './feeds';
 import { accessObservable } from './observables';
 
@@ -52,6 +53,9 @@ export function serveContract(
   const served: ServedContract = {
     resolution,
     call(call, context) {
+      if (call.member === 'table') {
+        assertMaySign(build, { ...call, tableName: call.name }, context.callerUserId);
+      }
       if (call.member !== 'observable') return dispatch(call, context);
       assertSameContract(resolution, call);
       return accessObservable(build, contract, call, context);

@@ -16,6 +16,7 @@ import { tableWatchHandlerName, variableWatchHandlerName } from '../../worker/ha
 import type { PackageBuild } from '../build';
 import type { Caller } from '../process/worker-process';
 import { tableGatewayOf, variableGatewayOf } from '../services';
+import { assertMaySign } from '../signed-writes';
 import { consume } from './consume';
 import type { Deliveries } from './deliveries';
 import { assertQueryFits } from './query-size';
@@ -76,7 +77,8 @@ export function answerHostCall(member: string, args: unknown, origin: HostCallOr
   }
 }
 
-function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: HostCallOrigin) {
+function accessTable(call: z.infer<typeof tableCall>, origin: HostCallOrigin) {
+  const { build, deliveries, caller } = origin;
   const { tableName, operation } = call;
   const { packageId, tables } = build.manifest;
   const declared = findPackageTable(tables, tableName);
@@ -89,6 +91,7 @@ function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: Hos
     const onlyArgument = call.record ?? call.recordId;
     const args = call.args ?? (onlyArgument === undefined ? [] : [onlyArgument]);
     assertQueryFits(operation, args, build.services.limits);
+    assertMaySign(build, call, caller?.callerUserId);
     return gateway.call(table, operation, args);
   }
   const handlerName = tableWatchHandlerName(tableName);

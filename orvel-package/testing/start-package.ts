@@ -72,7 +72,7 @@ export async function startPackage({
   const runtime = createIsolatedPackageRuntimeFactory({ workerScriptPath })({
     registry: new ContractRegistry(),
     dataContextId: userId,
-    getLocalUserContext: () => undefined,
+    getLocalUserContext: () => ({ userId }),
     tableGateway: createMemoryIsolatedPackageTableGateway(userId),
     persistentVarGateway: createMemoryIsolatedPackagePersistentVarGateway(),
     providerGateway: { resolveEndpoint: async () => answeringEndpoint(consumed) },

@@ -54,7 +54,7 @@ export interface IsolatedPackageRuntimeOptions {
   /** With its `toolCatalog`. */
   registry: ContractRegistry;
   dataContextId: string;
-  getLocalUserContext(): { userId: string; dataContext: DataContext } | undefined;
+  getLocalUserContext(): { userId: string; dataContext?: DataContext } | undefined;
   tableGateway?: IsolatedPackageTableGateway;
   persistentVarGateway?: IsolatedPackagePersistentVarGateway;
   /** Reaches providers that run in the host. It loads packages on demand, but never routes to one. */

@@ -142,6 +142,23 @@ test("a group's package reaches nothing of a member beyond that group, whoever c
   }
 });
 
+test("a group's package tells others something in Ann's name only when she has run it", async () => {
+  const news = { level: 'quiet', title: 'Hello', key: 'news' };
+  const [toAnn, toEve] = [ann, eve].map(({ user }) => ({ recipientUserIds: [user.userId] }));
+  const refused = /Permission denied: only the user of this device/;
+  const cases: [road: string, name: string, input: object, answer: RegExp][] = [
+    ['by Eve, who leads the group', 'notify', { ...news, ...toEve }, refused],
+    ['by Eve, who leads the group', 'notify', { ...news, ...toAnn }, /"queued":1/],
+    ['by Eve, who leads the group', 'retractNotifications', { key: 'news', ...toEve }, refused],
+    ['by Eve, who leads the group', 'retractNotifications', { key: 'news' }, /"retracted":1/],
+    ['by Ann, who leads the group', 'notify', { ...news, ...toEve }, /"queued":1/],
+  ];
+  for (const [road, name, input, answer] of cases) {
+    const request = { contractId: ids.notificationsContractId, name, input, key: newid() };
+    assert.match((await roads[road]!(request)) ?? '', answer, `${name} ${road}`);
+  }
+});
+
 test('a package that Ann has put into her personal store reaches it for her alone', async () => {
   await ann.program.call('install', 'Nosy', build);
   const request = { contractId: ids.storageContractId, name: 'getStorage', input: {} };

@@ -108,6 +108,17 @@ export function strictCallToAnotherDevice(): Error {
   );
 }
 
+/**
+ * Whether a call is for the user of this device, as it also is when nobody has called. What is done for
+ * anybody else is neither signed with this user's key nor sent to others in their name.
+ */
+export function isForLocalUser({
+  callerUserId,
+  localUserId,
+}: Pick<ContractCallContext, 'callerUserId' | 'localUserId'>): boolean {
+  return !callerUserId || callerUserId === localUserId;
+}
+
 async function accessLevelOf(
   actor: string,
   call: ContractCall,

@@ -21,6 +21,7 @@ import {
   type IsolatedTableOperation,
   type IsolatedTableRef,
   isIsolatedTableOperation,
+  savesRow,
 } from './types';
 
 export interface OpenOptions extends BuildOptions {
@@ -91,7 +92,7 @@ export class TableGateway implements IsolatedPackageTableGateway {
     if (operation === 'list' || operation === 'count' || operation === 'findOne') {
       copies[0] = replaceOperands(copies[0], asText);
     }
-    const isWrite = operation === 'save' || operation === 'insert' || operation === 'update';
+    const isWrite = savesRow(operation);
     const { kept, declared } = await this.#reach(table, isWrite);
     const { fields } = declared;
     if (isWrite) {

@@ -20,6 +20,10 @@ export function isIsolatedTableOperation(name: unknown): name is IsolatedTableOp
   return ISOLATED_CONTRACT_TABLE_OPERATIONS.some((operation) => operation === name);
 }
 
+export function savesRow(operation: string): boolean {
+  return operation === 'save' || operation === 'insert' || operation === 'update';
+}
+
 export interface IsolatedTableRef {
   packageId: string;
   tableName: string;
