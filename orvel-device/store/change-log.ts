@@ -162,10 +162,13 @@ export class ChangeLog {
     return this.#db.getSync<{ time: number | null }>(sql)?.time ?? 0;
   }
 
-  /** When this store took the change. */
-  appliedAtOf(changeId: string): number {
-    const sql = 'SELECT appliedAt FROM ChangeTrackingV2 WHERE changeId = ?';
-    return this.#db.getSync<{ appliedAt: number }>(sql, [changeId])?.appliedAt ?? 0;
+  /** When this store first took that signed row. Anybody could hand it in again later, as another change. */
+  signedRowCameAt(changeId: string): number {
+    const sql = `SELECT min(earlier.appliedAt) AS time
+      FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
+      WHERE change.changeId = ?
+        AND earlier.value ->> '$.signature' = change.value ->> '$.signature'`;
+    return this.#db.getSync<{ time: number | null }>(sql, [changeId])?.time ?? 0;
   }
 
   tableNames(): string[] {

@@ -46,7 +46,8 @@ export async function takeBackCarriedOpening({ dataContext, store }: SyncContext
       .ofRecord(groupMemberId)
       .some(
         (word) =>
-          word.signedAt === signedAt && store.log.appliedAtOf(word.changeId) > carried.appliedAt,
+          word.signedAt === signedAt &&
+          store.log.signedRowCameAt(word.changeId) > carried.appliedAt,
       );
   for (const userId of openers) {
     const opener = await membershipOf(dataContext, userId);

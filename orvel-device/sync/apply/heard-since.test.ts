@@ -18,6 +18,7 @@ import {
   signedMembership,
 } from '../../../test/support/people';
 import { converge, membershipChange, type SyncedStore } from '../../../test/support/synced-stores';
+import { noteReading } from './heard-since';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
@@ -217,8 +218,8 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
   const { pass } = startClock(t);
   for (const [hoursSince, isBack] of [
     [1, false],
-    [24, false],
-    [24, true],
+    [8 * 24, false],
+    [8 * 24, true],
   ] as const) {
     const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
     const group = await foundGroup(ann);
@@ -242,9 +243,16 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
     if (hoursSince === 1) await a.meet(b, true);
     const rolesOf = () =>
       Promise.all([ben, mo, dan].map(({ userId }) => GroupMembers(group).roleOf(userId)));
-    assert.deepEqual(await rolesOf(), [None, None, hoursSince === 1 ? Reader : Writer]);
+    const meanwhile = [None, None, hoursSince === 1 ? Reader : Writer];
+    assert.deepEqual(await rolesOf(), meanwhile);
     if (isBack) await joinGroup(group, mo, Writer);
-    else pass(8 * 24); // by then everybody could have told that he was removed before
+    else {
+      pass(8 * 24);
+      await a.sync.settle();
+      // Ann's device may have been off all that time.
+      assert.deepEqual(await rolesOf(), meanwhile);
+      noteReading(a.sync.store, { userId: newid(), deviceId: newid(), publicKey: 'dan' }, 0);
+    }
     await a.sync.settle();
     assert.deepEqual(await rolesOf(), [None, isBack ? Writer : None, Reader]);
   }
@@ -404,12 +412,9 @@ const histories = {
   'cat leaves, ann lowers cat, ben+cat, cat+ann': { cat: None },
   'cat lowers ben, ben leaves, ben+ann': { ben: None },
   'cat removes eve, ann+cat, cat leaves, ann+cat, ann letsIn cat': { cat: Writer, eve: None },
-  'cat removes eve, ann+cat, ben removes cat, week': { cat: None, eve: None },
-  'cat lowers eve, ann+cat, ben removes cat, week': { cat: None, eve: Writer },
-  'cat removes ben, ann+cat, ben removes cat, week': { ben: None, cat: Admin },
-  'ben removes cat, cat removes ben, ann+cat, week': { ben: Admin, cat: None },
-  'cat removes eve, ann+cat, ben removes cat, ann+ben, ann lowers eve, week': { eve: Writer },
-  'ben removes cat, cat removes eve, ann+cat, ann+ben, ann letsIn cat, ben+ann, ben leaves, week': {
+  'ben removes cat, cat removes ben, ann+cat': { ben: Admin, cat: None },
+  'cat removes ben, ann+cat, month, ann+cat, ben removes cat': { ben: None, cat: Admin },
+  'ben removes cat, cat removes eve, ann+cat, ann+ben, ann letsIn cat, ben+ann, ben leaves': {
     eve: Admin,
   },
   'cat removes eve, ben+cat, cat leaves, ann+cat, ben+cat': { cat: None, eve: None },
@@ -450,9 +455,8 @@ for (const [steps, expected] of Object.entries(histories))
           const farewell = { ...row, role: None, deleted: true };
           await members.signAndSave(farewell, { endsApprovals: true });
         } else await members.signAndSave({ ...row, deleted: false, role: Writer });
-      } else if (by === 'week') {
-        pass(7 * 24); // in which Eve, who has no device here, would have come
-      } else {
+      } else if (by === 'month') pass(31 * 24);
+      else {
         const [one, other] = by.split('+').map((host) => stores[host as Host]);
         await meet(one!, other!);
       }

@@ -16,6 +16,8 @@ export const LONGEST_ABSENCE_MS = 7 * 86_400_000;
 
 /** By a device and by its user's key, when we last began to read the store from there, which we then did to the end. */
 const readingsByStore = new WeakMap<TrackedStore, BoundedMap<string, number>>();
+/** When it was last read from anybody. */
+const latestReadings = new WeakMap<TrackedStore, number>();
 
 /** `since` is the latest that the store had taken until then. */
 export function noteReading(
@@ -26,6 +28,11 @@ export function noteReading(
   const readings = readingsByStore.get(store) ?? new BoundedMap(REMEMBERED_READINGS);
   readingsByStore.set(store, readings);
   for (const name of [publicKey, nameOf(deviceId, publicKey)]) readings.set(name, since);
+  latestReadings.set(store, store.now());
+}
+
+export function latestReading(store: TrackedStore): number {
+  return latestReadings.get(store) ?? 0;
 }
 
 /** Anybody can connect under the id of somebody else's device. */
@@ -33,10 +40,13 @@ function nameOf(deviceId: string, publicKey: string): string {
   return `${publicKey} ${deviceId}`;
 }
 
-/** Whatever had come by then was followed by a reading from that device or user, or by a week in which they could come. */
+/**
+ * Whatever had come by then was followed by a reading from that device or user, or by a week in which they could come.
+ * This device may have been away itself, so the week ends with the latest reading.
+ */
 function heardFrom(store: TrackedStore, name: string): number {
   const readAt = readingsByStore.get(store)?.get(name) ?? 0;
-  return Math.max(readAt, store.now() - LONGEST_ABSENCE_MS);
+  return Math.max(readAt, latestReading(store) - LONGEST_ABSENCE_MS);
 }
 
 /**
@@ -82,7 +92,7 @@ export async function judgesOf(
       ({ key, role }) => key !== me?.publicKey && key !== word.signingKey && mayRemove(role, word),
     );
   const isHeardSince = ({ changeId }: SignedVersion) => {
-    const cameAt = store.log.appliedAtOf(changeId);
+    const cameAt = store.log.signedRowCameAt(changeId);
     return (name: string) => heardFrom(store, name) >= cameAt;
   };
   return {
@@ -146,7 +156,7 @@ async function membersByOthers(
     const isIn = standing?.key === key && !isOver(standing);
     const present = {
       role: isIn ? standing.role : GroupMemberRole.None,
-      since: standing ? log.appliedAtOf(standing.changeId) : 0,
+      since: standing ? log.signedRowCameAt(standing.changeId) : 0,
     };
     return { userId, key, role, ledSince: ledSince ?? 0, present };
   });

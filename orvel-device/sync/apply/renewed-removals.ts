@@ -17,11 +17,9 @@ import {
 } from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { pausingEvery } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
-import { renewFallenWords } from './fallen-words';
-import { type Judges, judgesOf } from './heard-since';
+import { type Judges, judgesOf, latestReading } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
 import {
   type GroupStore,
@@ -30,7 +28,7 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
-import { type Renewer, renewerOf, SIGNED_IN_A_TURN } from './renewer';
+import { type Renewer, renewerOf, signEach } from './renewer';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -41,8 +39,19 @@ import { type Renewer, renewerOf, SIGNED_IN_A_TURN } from './renewer';
 //
 // Each Admin's device signs these again. That follows what it ends, so all say the same.
 
-/** The same for as long as no membership is written. */
-const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
+/** Whoever was removed and says nothing in all that time takes it as it is. */
+const LONGEST_ANSWER_MS = 30 * 86_400_000;
+
+/** Some removals come of age without any change. */
+const LOOKED_EVERY_MS = 86_400_000;
+
+interface Look {
+  /** The same for as long as no membership is written. */
+  readonly leaders: Roles;
+  readonly at: number;
+}
+
+const latestLooks = new WeakMap<TrackedStore, Look>();
 
 /** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
@@ -51,14 +60,17 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   const { groupDataContexts } = dataContext.userContext;
   if (!store.groupId || groupDataContexts.get(store.groupId) !== dataContext) return;
   const { leaders, ownRole } = await renewerOf(context);
-  if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
+  const latest = latestLooks.get(store);
+  const isDone = latest?.leaders === leaders && store.now() - latest.at < LOOKED_EVERY_MS;
+  if (ownRole < GroupMemberRole.Admin || isDone) return;
   await keepRemovedByAbsent(await renewerOf(context));
+  await confirmRemovals(await renewerOf(context));
   let isWhole = true;
-  for (const renew of [removeReturned, renewFallenWords, confirmRemovals, endWordsOfLeavers]) {
+  for (const renew of [removeReturned, endWordsOfLeavers]) {
     // What the last one has signed may have changed who leads.
     if (!(await renew(await renewerOf(context)))) isWhole = false;
   }
-  if (isWhole) leadersAtLastLook.set(store, leaders);
+  if (isWhole) latestLooks.set(store, { leaders, at: store.now() });
 }
 
 /**
@@ -99,18 +111,11 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
   const removals = await findUndoneRemovals(context);
   if (removals.length === 0) return true;
   const judges = await judgesOf(context, removals);
-  let isWhole = true;
-  for (const removal of removals) {
-    if (!judges.isOneHeardSince(removal)) {
-      isWhole = false;
-      continue;
-    }
-    await context.exclusively(async () => {
-      const member = await membershipOf(context.dataContext, removal.userId);
-      if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
-    });
-  }
-  return isWhole;
+  const ready = removals.filter((removal) => judges.isOneHeardSince(removal));
+  await signEach(renewer, ready, async (member) => {
+    if (ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
+  });
+  return ready.length === removals.length;
 }
 
 /** Those of the members who are back only because somebody who had not heard of it has made them an Admin. */
@@ -136,25 +141,21 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
 
 /**
  * Of Admins who remove each other, the one who has led for longest stays. So whomever only later ones have removed could
- * answer that at any time, and be back. Whoever has a higher role signs too, once they would have heard of such an answer.
+ * answer that at any time, and be back. After a month without an answer, whoever has a higher role signs too.
  */
-async function confirmRemovals(renewer: Renewer): Promise<boolean> {
+async function confirmRemovals(renewer: Renewer): Promise<void> {
   const { context, members } = renewer;
-  const removals = findRemovalsByEquals(renewer);
-  if (removals.length === 0) return true;
-  const judges = await judgesOf(context, removals);
-  const ready = removals.filter((removal) => judges.areAllHeardSince(removal));
-  const pause = pausingEvery(SIGNED_IN_A_TURN);
-  for (const { userId } of ready) {
-    await pause();
-    await context.exclusively(async () => {
-      const member = await membershipOf(context.dataContext, userId);
-      if (member && isOver(member)) await members.renewRemoval(member);
-    });
-  }
-  return ready.length === removals.length;
+  const { log } = context.store;
+  const latestAt = latestReading(context.store) - LONGEST_ANSWER_MS;
+  const unanswered = findRemovalsByEquals(renewer).filter(
+    ({ changeId }) => log.signedRowCameAt(changeId) < latestAt,
+  );
+  await signEach(renewer, unanswered, async (member) => {
+    if (isOver(member)) await members.renewRemoval(member);
+  });
 }
 
+/** The first of each Admin whom nobody with a higher role has removed. */
 function findRemovalsByEquals({ authority, known, leaders, ownRole }: Renewer): SignedVersion[] {
   return [...known.userIdsOfAdmins].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
@@ -166,7 +167,7 @@ function findRemovalsByEquals({ authority, known, leaders, ownRole }: Renewer): 
       .slice(grantAt + 1)
       .filter(({ signingKey }) => signingKey !== grant.key);
     const isByHigher = ({ signingKey }: SignedVersion) =>
-      (leaders.get(signingKey) ?? 0) > grant.role;
+      (leaders.get(signingKey) ?? GroupMemberRole.None) > grant.role;
     return removals.some(isByHigher) ? [] : removals.slice(0, 1);
   });
 }
@@ -174,31 +175,40 @@ function findRemovalsByEquals({ authority, known, leaders, ownRole }: Renewer): 
 /** Answers whether that is all, and nothing has to wait. */
 async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   const { context, leaders, ownRole } = renewer;
-  const farewells = findFarewells(renewer);
+  const farewells = findFarewells(renewer).filter(
+    ({ signingKey }) => ownRole >= (leaders.get(signingKey) ?? GroupMemberRole.None),
+  );
   if (farewells.length === 0) return true;
   const judges = await judgesOf(context, farewells);
-  const pause = pausingEvery(SIGNED_IN_A_TURN);
   let isWhole = true;
-  for (const farewell of farewells) {
-    const { signingKey } = farewell;
-    if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
-    await pause();
-    await context.exclusively(async () => {
-      const leaver = await membershipOf(context.dataContext, farewell.userId);
-      if (!leaver || (signedByKey(leaver) !== signingKey && !isOver(leaver))) return;
-      if (!(await endWordOf(leaver, farewell, renewer, judges))) isWhole = false;
-    });
-  }
+  await signEach(renewer, farewells, async (leaver, farewell) => {
+    if (signedByKey(leaver) !== farewell.signingKey && !isOver(leaver)) return;
+    if (!(await endWordOf(leaver, farewell, renewer, judges))) isWhole = false;
+  });
   return isWhole;
 }
 
-/** Of whoever has given up their role by their own word, which still counts. */
-function findFarewells({ authority, known, leaders }: Renewer): SignedVersion[] {
+/**
+ * Of whoever has given up their role by their own word, which still counts, or could again: see `confirmRemovals`. They
+ * could say farewell again and again, and so go on deciding for ever, so it answers the first.
+ */
+function findFarewells(renewer: Renewer): SignedVersion[] {
+  const { authority, context, known, leaders } = renewer;
+  const { log } = context.store;
+  const userIdsByEquals = new Set(findRemovalsByEquals(renewer).map(({ userId }) => userId));
+  const byArrival = (a: SignedVersion, b: SignedVersion) =>
+    log.signedRowCameAt(a.changeId) - log.signedRowCameAt(b.changeId);
   return [...known.userIdsOfAdmins].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
     const farewell = versions.findLast(({ key, signingKey }) => key === signingKey);
     if (!farewell || authority.signersByKey.has(farewell.signingKey)) return [];
-    return countedVersions(versions, leaders).at(-1) === farewell ? farewell : [];
+    const counted = countedVersions(versions, leaders);
+    const since = counted.findLast((version) => !isOver(version))?.signedAt ?? 0;
+    if (farewell.signedAt <= since) return [];
+    if (counted.at(-1) !== farewell && !userIdsByEquals.has(userId)) return [];
+    const isFarewell = (said: SignedVersion) =>
+      said.signingKey === farewell.signingKey && isOver(said) && said.signedAt > since;
+    return known.historyOf(userId).filter(isFarewell).toSorted(byArrival)[0] ?? farewell;
   });
 }
 

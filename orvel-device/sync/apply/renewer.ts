@@ -1,12 +1,18 @@
 import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import type { Roles } from '../../../sdk/data/authority/counted-memberships';
-import { GroupMembers, type GroupMembersTable } from '../../../sdk/data/groups/members';
+import {
+  type GroupMember,
+  GroupMembers,
+  type GroupMembersTable,
+  membershipOf,
+} from '../../../sdk/data/groups/members';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { pausingEvery } from '../../../sdk/util/timers';
 import type { SyncContext } from '../context';
-import { MembershipVersions } from './membership-versions';
+import { MembershipVersions, type SignedVersion } from './membership-versions';
 import { Memberships } from './memberships';
 
-export const SIGNED_IN_A_TURN = 10;
+const SIGNED_IN_A_TURN = 10;
 
 /** A member's device that may sign again what others have decided, and what it goes by. */
 export interface Renewer {
@@ -24,4 +30,24 @@ export async function renewerOf(context: SyncContext): Promise<Renewer> {
   const { authority, leaders } = await Memberships.of(context, []);
   const ownRole = authority.roles.get(dataContext.userContext.userId) ?? GroupMemberRole.None;
   return { context, authority, leaders, known, members: GroupMembers(dataContext), ownRole };
+}
+
+/** Where one cannot be signed, as that would cost the user their own role, the others still are. */
+export async function signEach<Word extends SignedVersion>(
+  { context }: Renewer,
+  words: readonly Word[],
+  sign: (member: GroupMember, word: Word) => Promise<unknown>,
+): Promise<void> {
+  const pause = pausingEvery(SIGNED_IN_A_TURN);
+  for (const word of words) {
+    await pause();
+    try {
+      await context.exclusively(async () => {
+        const member = await membershipOf(context.dataContext, word.userId);
+        if (member) await sign(member, word);
+      });
+    } catch (error) {
+      console.warn(`What was decided of ${word.userId} cannot be signed again:`, error);
+    }
+  }
 }

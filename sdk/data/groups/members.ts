@@ -203,19 +203,10 @@ export class GroupMembersTable extends Table<GroupMember> {
   async renewRemoval(stored: GroupMember): Promise<GroupMember | undefined> {
     const known = await versionsOf(this, stored);
     const isBlocked = known.some((version) => isOver(version) && !version.deleted);
-    const removal = { deleted: !isBlocked, role: GroupMemberRole.None };
-    return this.renewWord(stored, removal, timeOfRenewedRemoval(stored));
-  }
-
-  /** Signs what an Admin had decided of a member. Whatever that takes from the member's own word is not kept. */
-  async renewWord(
-    stored: GroupMember,
-    said: Pick<GroupMember, 'deleted' | 'role'>,
-    writtenAt: number,
-  ): Promise<GroupMember | undefined> {
-    const version = { ...stored, ...said };
-    if (await this.endsOwnRole(version)) return undefined; // others sign it too
-    return stampSignAndSave(this, signerSlot.get(), version, { writtenAt }, stored);
+    const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
+    if (await this.endsOwnRole(removal)) return undefined; // others sign it too
+    const writtenAt = timeOfRenewedRemoval(stored);
+    return stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
   }
 
   /**
