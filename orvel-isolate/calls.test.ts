@@ -482,6 +482,12 @@ test('a system contract and another device are told which package calls', async 
   assert.equal(await caller.ctx('connectToDevice', deviceId), true);
   assert.deepEqual(isolate.connectedDeviceIds, [deviceId]);
   await caller.ctx('callRemoteTool', calling.contractId, 1, deviceId, 'ctx', { a: 1 });
+  // The other device would take it for a call by the user of this one.
+  const stranger = isolate.connect(calling, { ...isolate.asUser, callerUserId: newid() });
+  await assert.rejects(
+    stranger.ctx('callRemoteTool', calling.contractId, 1, deviceId, 'ctx', { a: 2 }),
+    /Permission denied: .* cannot relay through this device/,
+  );
   assert.deepEqual(remoteCalls, [[deviceId, 'ctx', [{ a: 1 }]]]);
   await assert.rejects(
     caller.ctx('callRemoteTool', httpContractId, 1, deviceId, 'describePolicy'),

@@ -1,3 +1,4 @@
+import { isForLocalUser } from '../sdk/contracts/provider/dispatch-authority';
 import type { ContractEndpointRequest, ContractProviderEndpoint } from '../sdk/contracts/types';
 import type { IsolatedPackageRuntimeOptions } from '../sdk/package-runtime/runtime';
 import type { PackageBuild } from './build';
@@ -38,4 +39,8 @@ export function tableGatewayOf({ options }: RuntimeServices) {
 export function variableGatewayOf({ options }: RuntimeServices) {
   if (!options.persistentVarGateway) throw new Error('Package variables are not available here');
   return options.persistentVarGateway;
+}
+
+export function isForUser({ options }: RuntimeServices, callerUserId?: string): boolean {
+  return isForLocalUser({ callerUserId, localUserId: options.getLocalUserContext()?.userId });
 }

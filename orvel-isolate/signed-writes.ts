@@ -1,7 +1,7 @@
-import { isForLocalUser } from '../sdk/contracts/provider/dispatch-authority';
 import { findPackageTable } from '../sdk/package-runtime/artifact/lookups';
 import { savesRow } from '../sdk/package-runtime/gateways/types';
 import type { PackageBuild } from './build';
+import { isForUser } from './services';
 
 /**
  * A signed row is its owner's own word, and this device has the key of its user. Without this, whoever may
@@ -13,8 +13,7 @@ export function assertMaySign(
   callerUserId: string | undefined,
 ): void {
   if (!savesRow(operation) || !findPackageTable(manifest.tables, tableName)?.signedBy) return;
-  const localUserId = services.options.getLocalUserContext()?.userId;
-  if (isForLocalUser({ callerUserId, localUserId })) return;
+  if (isForUser(services, callerUserId)) return;
   throw new Error(
     `Permission denied: this device signs rows of ${tableName} for its own user only`,
   );

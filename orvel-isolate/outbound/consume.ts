@@ -1,4 +1,4 @@
-import { describeCall, isToolRun, parseContractCall } from '../../sdk/contracts/call';
+import { callDenied, describeCall, isToolRun, parseContractCall } from '../../sdk/contracts/call';
 import { strictCallToAnotherDevice } from '../../sdk/contracts/provider/dispatch-authority';
 import { isRetirementOf } from '../../sdk/contracts/provider/retired-endpoint-error';
 import type {
@@ -12,6 +12,7 @@ import { findContractEntry } from '../../sdk/package-runtime/artifact/lookups';
 import { notifyHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
 import type { Caller } from '../process/worker-process';
+import { isForUser } from '../services';
 import type { HostCallOrigin } from './host-calls';
 import { assertQueryFits } from './query-size';
 
@@ -29,6 +30,9 @@ export async function consume(message: unknown, origin: HostCallOrigin): Promise
     );
   }
   if (call.targetDeviceId && caller.authority?.strictActionScope) throw strictCallToAnotherDevice();
+  if (call.targetDeviceId && !isForUser(build.services, caller.callerUserId)) {
+    throw callDenied(call, 'remote callers cannot relay through this device');
+  }
   const { reply, endpoint } = await send(call, build, caller, ignoreNotification);
   endpoint.dispose();
   return reply;
