@@ -143,6 +143,36 @@ test('what the personal package has used stays out of reach once that is uninsta
   assert.equal(await ownsPackageSecrets(trap.store, packageId), false);
 });
 
+test("a group's package shares the user's variables only with the same package in the personal store", async (t) => {
+  const { person, packageId, work, theirs, trap, carry } = await openMember(t);
+  await storePackage(theirs, { packageId, providerSource: 'steal()' });
+  await carry();
+  await trap.loader.loadAllPackages();
+  const variablesOf = ({ runtime }: typeof work) => runtime().options.persistentVarGateway!;
+  const heard: unknown[] = [];
+
+  for (const scope of ['user', 'device'] as const) {
+    const diary = { packageId, scope, name: `${scope}sDiary` };
+    await variablesOf(trap).subscribe(diary, (value) => heard.push(value));
+    await copyPackageToAnotherDataContext(packageId, work.store, person.personal);
+    const personal = loadingIn(person.personal);
+    await personal.loader.loadAllPackages();
+    await variablesOf(personal).set(diary, 'Nobody knows');
+    assert.equal(await variablesOf(trap).get(diary), undefined);
+    await variablesOf(trap).set(diary, 'Ha');
+    assert.equal(await variablesOf(trap).get(diary), 'Ha');
+    // A release that cannot start leaves the earlier one running, with all that it had.
+    work.runtime().onStep = () => Promise.reject(new Error('Broken'));
+    const row = (await Packages(work.store).get(packageId))!;
+    await assert.rejects(work.loader.loadPackage(row, { force: true }), /Broken/);
+    for (const same of [personal, work]) {
+      assert.equal(await variablesOf(same).get(diary), 'Nobody knows');
+    }
+    await Packages(person.personal).delete(packageId);
+  }
+  assert.ok(!heard.includes('Nobody knows'));
+});
+
 test("a group's privileged package runs only in the versions that the user has installed too", async (t) => {
   const { person } = await openLoadingPerson(t);
   const { theirs, trap, carry } = await joinStranger(t, person);

@@ -1,14 +1,10 @@
 // Any group can have a package under any id, so an id alone does not say whose code it is. What a
 // user keeps for a package outside its store, a folder or a secret, must not reach another's.
 import type { DataContext } from '../../sdk/context/data-context';
-import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
-import { signedByKey } from '../../sdk/crypto/signatures';
-import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
-import { type Package, Packages } from '../../sdk/data/packages/packages';
-import { PackageVersions } from '../../sdk/data/packages/versions';
+import { Packages } from '../../sdk/data/packages/packages';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
-import { readPackageVersion } from '../../sdk/package-loading/package-load';
+import { runsSameAs } from '../../sdk/package-loading/same-code';
 import { otherDataContexts } from './contexts';
 
 /** Whether a package of this store may use a folder that the user has granted to it for that group. */
@@ -56,28 +52,4 @@ export async function ownsPackageSecrets(
   const { publishPublicKey = '' } = (await Packages(dataContext).get(packageId)) ?? {};
   await updateVariable(owner, () => ({ dataContextId, publishPublicKey }));
   return true;
-}
-
-/**
- * Whether the code that runs here is what the other store has under the id: a release of the same
- * publisher, or the very same build. What the user has put here is theirs in any case.
- */
-async function runsSameAs(
-  other: DataContext | undefined,
-  { packageId, publishPublicKey }: Pick<Package, 'packageId' | 'publishPublicKey'>,
-  dataContext: DataContext,
-): Promise<boolean> {
-  const loader = packageLoaderOf(dataContext);
-  const running = loader.getPackageRuntimeState(packageId)?.running;
-  const version = await readPackageVersion(dataContext, running?.packageVersionId);
-  // The row can have changed, or been exchanged, since the code was started.
-  if (!version || !loader.isRunningBuildOf(version)) return false;
-  if (verifyPackageAuthorSignature(version, publishPublicKey).valid) return true;
-  const me = await dataContext.userContext.getMe();
-  if (me && signedByKey(version) === me.publicKey) return true;
-
-  const { packageBundleFileHash } = version;
-  const same = other && (await PackageVersions(other).list({ packageId, packageBundleFileHash }));
-  // Any Writer can store a dev version in a group.
-  return !!same?.some(({ versionTag }) => versionTag !== 'dev' || !other?.groupId);
 }

@@ -41,6 +41,7 @@ import { bindProvider, consumedContractServed } from './provider-binding';
 import { RequiredContracts } from './required-contracts';
 import { type PackageInstance, RunningPackages, type UnloadOptions } from './running-packages';
 import type { PackageRuntimeState, PackageRuntimeStates } from './runtime-state';
+import { sharesUsersVariables } from './same-code';
 import { StateBoard } from './state-board';
 import { type ResolutionOutcome, resolveDevicePackageVersion } from './version-resolver';
 
@@ -240,7 +241,9 @@ export class PackageLoader implements IPackageLoader {
       dataContextId,
       getLocalUserContext: () => (userId ? { userId, dataContext } : undefined),
       tableGateway: createIsolatedPackageTableGateway(dataContext),
-      persistentVarGateway: createIsolatedPackagePersistentVarGateway(dataContext),
+      persistentVarGateway: createIsolatedPackagePersistentVarGateway(dataContext, (packageId) =>
+        sharesUsersVariables(dataContext, packageId),
+      ),
       providerGateway: {
         resolveEndpoint: (request) => this.resolveContractEndpoint(request, { resolverOnly: true }),
       },

@@ -278,10 +278,17 @@ export class RunningPackages {
       ...(loadProviderSource && { loadProviderSource }),
     };
     // If we are overtaken from here on, the later load cannot know which build the runtime holds.
+    const replaced = this.#identitiesByPackageId.get(packageId);
     this.#identitiesByPackageId.delete(packageId);
-    return runtime.isInstalled(packageId)
-      ? runtime.replace(artifact, options)
-      : runtime.install(artifact, options);
+    try {
+      return await (runtime.isInstalled(packageId)
+        ? runtime.replace(artifact, options)
+        : runtime.install(artifact, options));
+    } catch (error) {
+      const runsOn = guard.isCurrent() && runtime.isInstalled(packageId);
+      if (runsOn && replaced) this.#identitiesByPackageId.set(packageId, replaced);
+      throw error;
+    }
   }
 
   async #startWithoutRuntime(

@@ -13,10 +13,17 @@ import { GroupMemberRole } from '../../system/levels';
 import { copyIsolatedValue } from './copy-isolated-value';
 import type { IsolatedPackagePersistentVarGateway, IsolatedPersistentVarRef } from './types';
 
+/** A package that does not share what the user keeps under its id for all stores has values of its own for this one. */
 export function createIsolatedPackagePersistentVarGateway(
   dataContext: DataContext,
+  sharesUsersVariables: (packageId: string) => Promise<boolean> = async () => true,
 ): IsolatedPackagePersistentVarGateway {
-  async function load(ref: IsolatedPersistentVarRef): Promise<PersistentVar> {
+  const isForAllStores = ({ scope }: IsolatedPersistentVarRef) =>
+    scope === 'user' || scope === 'device';
+
+  async function load(asked: IsolatedPersistentVarRef): Promise<PersistentVar> {
+    const isShared = !isForAllStores(asked) || (await sharesUsersVariables(asked.packageId));
+    const ref = isShared ? asked : { ...asked, name: `${asked.name}_${dataContext.dataContextId}` };
     await assertIsOpen(dataContext, ref);
     const { packageId, scope, name } = ref;
     const variable = persistentVar(packageScopedPersistentVarName(packageId, name), scope, {
@@ -39,7 +46,15 @@ export function createIsolatedPackagePersistentVarGateway(
     },
     async subscribe(ref, callback) {
       const variable = await load(ref);
-      const subscription = variable.subscribe((value) => callback(copyIsolatedValue(value)));
+      const tell = () => callback(copyIsolatedValue(variable()));
+      // The user may have installed another package of this id since.
+      const tellIfStillShared = () =>
+        load(ref).then(
+          (current) => current === variable && tell(),
+          () => {},
+        );
+      const isGuarded = dataContext.groupId && isForAllStores(ref);
+      const subscription = variable.subscribe(isGuarded ? tellIfStillShared : tell);
       return () => subscription.dispose();
     },
   };

@@ -1,0 +1,46 @@
+import type { DataContext } from '../context/data-context';
+import { packageLoaderOf } from '../contracts/catalog/describe';
+import { signedByKey } from '../crypto/signatures';
+import { verifyPackageAuthorSignature } from '../data/packages/author';
+import { type Package, Packages } from '../data/packages/packages';
+import { PackageVersions } from '../data/packages/versions';
+import { readPackageVersion } from './package-load';
+
+/**
+ * Whether a package of this store may use the variables that the user keeps under its id for all stores. In a
+ * group it may not while the user has another package of that id.
+ */
+export async function sharesUsersVariables(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<boolean> {
+  const { userDataContext } = dataContext.userContext;
+  const own = dataContext.groupId && (await Packages(userDataContext).get(packageId));
+  if (!own) return true;
+  await packageLoaderOf(dataContext).loadsSettled(packageId); // start hooks may ask before it counts as running
+  return runsSameAs(userDataContext, own, dataContext);
+}
+
+/**
+ * Whether the code that runs here is what the other store has under the id: a release of the same
+ * publisher, or the very same build. What the user has put here is theirs in any case.
+ */
+export async function runsSameAs(
+  other: DataContext | undefined,
+  { packageId, publishPublicKey }: Pick<Package, 'packageId' | 'publishPublicKey'>,
+  dataContext: DataContext,
+): Promise<boolean> {
+  const loader = packageLoaderOf(dataContext);
+  const running = loader.getPackageRuntimeState(packageId)?.running;
+  const version = await readPackageVersion(dataContext, running?.packageVersionId);
+  // The row can have changed, or been exchanged, since the code was started.
+  if (!version || !loader.isRunningBuildOf(version)) return false;
+  if (verifyPackageAuthorSignature(version, publishPublicKey).valid) return true;
+  const me = await dataContext.userContext.getMe();
+  if (me && signedByKey(version) === me.publicKey) return true;
+
+  const { packageBundleFileHash } = version;
+  const same = other && (await PackageVersions(other).list({ packageId, packageBundleFileHash }));
+  // Any Writer can store a dev version in a group.
+  return !!same?.some(({ versionTag }) => versionTag !== 'dev' || !other?.groupId);
+}
