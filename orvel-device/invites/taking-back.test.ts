@@ -23,6 +23,7 @@ import {
   withSecretsOf,
 } from '../../test/support/people';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import { noteReading } from '../sync/apply/heard-since';
 import { approveRequest, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { inviteIdOf } from './invite-rows';
@@ -215,6 +216,8 @@ class Leaders {
       delete this.#leaders[name];
     } else if (what === 'waits') {
       this.#pass(8 * DAY_MS);
+      const member = { userId: newid(), deviceId: newid(), publicKey: 'member' };
+      noteReading(store.sync.store, member, 0); // who knows nothing new
       await store.sync.settle();
       await tidyInvites(context);
     }

@@ -44,7 +44,9 @@ export type PrivateBus = Awaited<ReturnType<typeof startPrivateBus>>;
 
 /** A real X server without a screen. Answers its `DISPLAY`. */
 export async function startDisplay(): Promise<string> {
-  const args = ['-displayfd', '1', '-nolisten', 'tcp', '-screen', '0', '1280x800x24'];
+  // Left to itself, it may take the number of one that is just clearing its socket away.
+  const display = `:${1000 + (process.pid % 50_000)}`;
+  const args = [display, '-displayfd', '1', '-nolisten', 'tcp', '-screen', '0', '1280x800x24'];
   const server = spawn('Xvfb', args, { stdio: ['ignore', 'pipe', 'ignore'] });
   await endWithUs(server, 'SIGTERM'); // so that it clears its socket away
   const [number] = await once(server.stdout, 'data');
