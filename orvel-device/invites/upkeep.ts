@@ -17,13 +17,20 @@ import { settleEndedInvites, withdrawGrant } from './taking-back';
 const KEY_IS_LOST =
   'This person has recovered their account with a new key since. It takes a new invite.';
 
+/** Where it fails, the other invites are still looked after. */
+async function attempt(
+  { rows }: InviteContext,
+  what: string,
+  act: () => Promise<void>,
+): Promise<void> {
+  await rows.inTurn(act).catch((error) => console.error(`[invites] could not ${what}`, error));
+}
+
 /** Ends the invites whose time is over, and those that nobody can answer, and forgets old history. */
 export async function tidyInvites(context: InviteContext): Promise<void> {
   const { heard, userContext, rows } = context;
   const end = (inviteId: string, note?: string) =>
-    rows
-      .inTurn(() => expire(context, inviteId, note))
-      .catch((error) => console.error(`[invites] could not end invite ${inviteId}`, error));
+    attempt(context, `end invite ${inviteId}`, () => expire(context, inviteId, note));
   const due = await rows.table.list({ status: 'pending', expiresAt: { $lte: new Date() } });
   for (const { inviteId } of due) await end(inviteId);
   for (const { inviteId, counterpart } of await rows.table.list({ status: 'pending' })) {
@@ -100,9 +107,7 @@ export async function revokeInvitesOfRemoved(
   const invites = await rows.table.list({ ...waiting, ...(member && { groupId: member.groupId }) });
   for (const { inviteId, counterpart } of invites) {
     if (member && member.userId !== counterpart?.userId) continue;
-    await rows
-      .inTurn(() => revokeIfRemoved(context, inviteId))
-      .catch((error) => console.error(`[invites] could not revoke invite ${inviteId}`, error));
+    await attempt(context, `revoke invite ${inviteId}`, () => revokeIfRemoved(context, inviteId));
   }
 }
 
@@ -129,12 +134,10 @@ export async function decideOpenRequests(context: InviteContext): Promise<void> 
   const waiting = { direction: 'in', mode: 'open', status: 'pending' } as const;
   for (const { inviteId, parentInviteId } of await rows.table.list(waiting)) {
     if (!parentInviteId) continue; // a request of the user's own
-    await rows
-      .inTurn(async () => {
-        const [request, link] = [await rows.get(inviteId), await rows.get(parentInviteId)];
-        if (request?.status === 'pending' && link) await approveIfOpen(context, request, link);
-      })
-      .catch((error) => console.error(`[invites] could not decide request ${inviteId}`, error));
+    await attempt(context, `decide request ${inviteId}`, async () => {
+      const [request, link] = [await rows.get(inviteId), await rows.get(parentInviteId)];
+      if (request?.status === 'pending' && link) await approveIfOpen(context, request, link);
+    });
   }
 }
 
@@ -150,13 +153,11 @@ export async function takeEarlyApprovals(context: InviteContext): Promise<void> 
     const requestId = inviteIdOf.received(nonce, counterpart);
     const request = requestId === inviteId ? undefined : await rows.get(requestId);
     if (!request || !isUnanswered(request)) continue;
-    await rows
-      .inTurn(async () => {
-        const envelope = { v: ORVEL_INVITE_VERSION, to: localDevice.userId, box: payload };
-        await applyMessage(context, await openMessage(context, envelope));
-        await rows.table.delete(inviteId, UNASKED);
-      })
-      .catch((error) => console.error(`[invites] could not join by invite ${inviteId}`, error));
+    await attempt(context, `join by invite ${inviteId}`, async () => {
+      const envelope = { v: ORVEL_INVITE_VERSION, to: localDevice.userId, box: payload };
+      await applyMessage(context, await openMessage(context, envelope));
+      await rows.table.delete(inviteId, UNASKED);
+    });
   }
 }
 
@@ -173,9 +174,7 @@ export async function renewInvites(context: InviteContext): Promise<void> {
     const sealedBy = payload?.fromPublicKey;
     const isOutdated = sealedBy !== undefined && earlierBoxKeys.includes(sealedBy);
     if (!isOutdated) continue;
-    await rows
-      .inTurn(() => renew(context, inviteId))
-      .catch((error) => console.error(`[invites] could not renew invite ${inviteId}`, error));
+    await attempt(context, `renew invite ${inviteId}`, () => renew(context, inviteId));
   }
 }
 

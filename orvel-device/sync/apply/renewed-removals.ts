@@ -1,5 +1,9 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
+import {
+  countedVersions,
+  type MembershipVersion,
+  type Roles,
+} from '../../../sdk/data/authority/counted-memberships';
 import { afterGranter } from '../../../sdk/data/groups/approvals';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import {
@@ -63,10 +67,8 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   const latest = latestLooks.get(store);
   const isDone = latest?.leaders === leaders && store.now() - latest.at < LOOKED_EVERY_MS;
   if (ownRole < GroupMemberRole.Admin || isDone) return;
-  await keepRemovedByAbsent(await renewerOf(context));
-  await confirmRemovals(await renewerOf(context));
   let isWhole = true;
-  for (const renew of [removeReturned, endWordsOfLeavers]) {
+  for (const renew of [keepRemovedByAbsent, confirmRemovals, removeReturned, endWordsOfLeavers]) {
     // What the last one has signed may have changed who leads.
     if (!(await renew(await renewerOf(context)))) isWhole = false;
   }
@@ -77,8 +79,9 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
  * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
  * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
  */
-async function keepRemovedByAbsent(renewer: Renewer): Promise<void> {
-  const { authority, context, known, leaders, members, ownRole } = renewer;
+async function keepRemovedByAbsent(renewer: Renewer): Promise<boolean> {
+  const { authority, known, leaders, members, ownRole } = renewer;
+  let isWhole = true;
   for (const adminId of known.userIdsOfAdmins) {
     if (!known.userIdsOfReturned.has(adminId)) continue;
     const own = countedVersions(historyAmong(known.historyOf(adminId), authority), leaders);
@@ -88,21 +91,22 @@ async function keepRemovedByAbsent(renewer: Renewer): Promise<void> {
       word.signingKey === key &&
       isRemoval(word) &&
       own.findLast(({ signedAt }) => signedAt < word.signedAt)?.role === GroupMemberRole.None;
-    for (const [userId, versions] of known.byUserId) {
+    for (const versions of known.byUserId.values()) {
       const removal = versions.find(isVain);
       if (!removal || versions.some((version) => isSignedByProgramAfter(version, removal)))
         continue;
       const byOthers = versions.filter(({ signingKey }) => signingKey !== key);
       const before = countedVersions(membershipAmong(byOthers, authority), leaders).at(-1);
       if (!before || isOver(before) || before.role > ownRole) continue;
-      await context.exclusively(async () => {
-        const member = await membershipOf(context.dataContext, userId);
-        if (!member || signedByKey(member) !== key || !isOver(member)) return;
+      const isKept = await signEach(renewer, [removal], async (member) => {
+        if (signedByKey(member) !== key || !isOver(member)) return;
         const { deleted: _, ...kept } = { ...member, role: before.role };
         await members.signAndSave(kept, { writtenAt: timeOfTakingBack(removal) });
       });
+      if (!isKept) isWhole = false;
     }
   }
+  return isWhole;
 }
 
 /** Answers whether that is all, and nothing has to wait. */
@@ -112,10 +116,10 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
   if (removals.length === 0) return true;
   const judges = await judgesOf(context, removals);
   const ready = removals.filter((removal) => judges.isOneHeardSince(removal));
-  await signEach(renewer, ready, async (member) => {
+  const areSigned = await signEach(renewer, ready, async (member) => {
     if (ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
   });
-  return ready.length === removals.length;
+  return areSigned && ready.length === removals.length;
 }
 
 /** Those of the members who are back only because somebody who had not heard of it has made them an Admin. */
@@ -143,33 +147,32 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
  * Of Admins who remove each other, the one who has led for longest stays. So whomever only later ones have removed could
  * answer that at any time, and be back. After a month without an answer, whoever has a higher role signs too.
  */
-async function confirmRemovals(renewer: Renewer): Promise<void> {
-  const { context, members } = renewer;
+async function confirmRemovals(renewer: Renewer): Promise<boolean> {
+  const { authority, context, known, leaders, members } = renewer;
   const { log } = context.store;
   const latestAt = latestReading(context.store) - LONGEST_ANSWER_MS;
-  const unanswered = findRemovalsByEquals(renewer).filter(
-    ({ changeId }) => log.signedRowCameAt(changeId) < latestAt,
-  );
-  await signEach(renewer, unanswered, async (member) => {
+  const removals = [...known.userIdsOfAdmins].flatMap((userId) => {
+    const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
+    return findRemovalByEquals(countedVersions(versions, leaders), renewer) ?? [];
+  });
+  const unanswered = removals.filter(({ changeId }) => log.signedRowCameAt(changeId) < latestAt);
+  return signEach(renewer, unanswered, async (member) => {
     if (isOver(member)) await members.renewRemoval(member);
   });
 }
 
-/** The first of each Admin whom nobody with a higher role has removed. */
-function findRemovalsByEquals({ authority, known, leaders, ownRole }: Renewer): SignedVersion[] {
-  return [...known.userIdsOfAdmins].flatMap((userId) => {
-    const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
-    const counted = countedVersions(versions, leaders);
-    const grantAt = counted.findLastIndex((version) => !isOver(version));
-    const grant = counted[grantAt];
-    if (!grant || grant.role < GroupMemberRole.Admin || grant.role >= ownRole) return [];
-    const removals = counted
-      .slice(grantAt + 1)
-      .filter(({ signingKey }) => signingKey !== grant.key);
-    const isByHigher = ({ signingKey }: SignedVersion) =>
-      (leaders.get(signingKey) ?? GroupMemberRole.None) > grant.role;
-    return removals.some(isByHigher) ? [] : removals.slice(0, 1);
-  });
+/** The first removal of an Admin whom nobody with a higher role has removed. */
+function findRemovalByEquals(
+  counted: readonly (SignedVersion & MembershipVersion)[],
+  { leaders, ownRole }: Renewer,
+): SignedVersion | undefined {
+  const grantAt = counted.findLastIndex((version) => !isOver(version));
+  const grant = counted[grantAt];
+  if (!grant || grant.role < GroupMemberRole.Admin || grant.role >= ownRole) return undefined;
+  const removals = counted.slice(grantAt + 1).filter(({ signingKey }) => signingKey !== grant.key);
+  const isByHigher = ({ signingKey }: SignedVersion) =>
+    (leaders.get(signingKey) ?? GroupMemberRole.None) > grant.role;
+  return removals.some(isByHigher) ? undefined : removals[0];
 }
 
 /** Answers whether that is all, and nothing has to wait. */
@@ -181,11 +184,11 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   if (farewells.length === 0) return true;
   const judges = await judgesOf(context, farewells);
   let isWhole = true;
-  await signEach(renewer, farewells, async (leaver, farewell) => {
+  const areSigned = await signEach(renewer, farewells, async (leaver, farewell) => {
     if (signedByKey(leaver) !== farewell.signingKey && !isOver(leaver)) return;
     if (!(await endWordOf(leaver, farewell, renewer, judges))) isWhole = false;
   });
-  return isWhole;
+  return areSigned && isWhole;
 }
 
 /**
@@ -195,9 +198,6 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
 function findFarewells(renewer: Renewer): SignedVersion[] {
   const { authority, context, known, leaders } = renewer;
   const { log } = context.store;
-  const userIdsByEquals = new Set(findRemovalsByEquals(renewer).map(({ userId }) => userId));
-  const byArrival = (a: SignedVersion, b: SignedVersion) =>
-    log.signedRowCameAt(a.changeId) - log.signedRowCameAt(b.changeId);
   return [...known.userIdsOfAdmins].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
     const farewell = versions.findLast(({ key, signingKey }) => key === signingKey);
@@ -205,10 +205,12 @@ function findFarewells(renewer: Renewer): SignedVersion[] {
     const counted = countedVersions(versions, leaders);
     const since = counted.findLast((version) => !isOver(version))?.signedAt ?? 0;
     if (farewell.signedAt <= since) return [];
-    if (counted.at(-1) !== farewell && !userIdsByEquals.has(userId)) return [];
+    if (counted.at(-1) !== farewell && !findRemovalByEquals(counted, renewer)) return [];
     const isFarewell = (said: SignedVersion) =>
       said.signingKey === farewell.signingKey && isOver(said) && said.signedAt > since;
-    return known.historyOf(userId).filter(isFarewell).toSorted(byArrival)[0] ?? farewell;
+    const farewells = known.historyOf(userId).filter(isFarewell);
+    const arrivals = farewells.map(({ changeId }) => log.signedRowCameAt(changeId));
+    return farewells[arrivals.indexOf(Math.min(...arrivals))] ?? farewell;
   });
 }
 

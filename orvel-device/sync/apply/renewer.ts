@@ -32,13 +32,14 @@ export async function renewerOf(context: SyncContext): Promise<Renewer> {
   return { context, authority, leaders, known, members: GroupMembers(dataContext), ownRole };
 }
 
-/** Where one cannot be signed, as that would cost the user their own role, the others still are. */
+/** Where one cannot be signed, the others still are. Answers whether all were. */
 export async function signEach<Word extends SignedVersion>(
   { context }: Renewer,
   words: readonly Word[],
   sign: (member: GroupMember, word: Word) => Promise<unknown>,
-): Promise<void> {
+): Promise<boolean> {
   const pause = pausingEvery(SIGNED_IN_A_TURN);
+  let isWhole = true;
   for (const word of words) {
     await pause();
     try {
@@ -47,7 +48,9 @@ export async function signEach<Word extends SignedVersion>(
         if (member) await sign(member, word);
       });
     } catch (error) {
+      isWhole = false;
       console.warn(`What was decided of ${word.userId} cannot be signed again:`, error);
     }
   }
+  return isWhole;
 }
