@@ -35,7 +35,6 @@ export interface SignedVersion {
   /** See `voiceOf`. */
   readonly voice: string;
   readonly deleted: boolean | undefined;
-  readonly isWrittenHere: boolean;
 }
 
 const versionsByStore = new WeakMap<TrackedStore, MembershipVersions>();
@@ -173,6 +172,5 @@ function signedVersionIn(change: Change, groupId: string | undefined): SignedVer
   const signingKey = signedByKey(row);
   if (!signingKey) return undefined;
   const grant = { userId, role, signedAt, signingKey, grantedKey, deleted };
-  const isWrittenHere = change.transactionId !== null;
-  return { changeId, recordId, createdAt, ...grant, voice: voiceOf(row), isWrittenHere };
+  return { changeId, recordId, createdAt, ...grant, voice: voiceOf(row) };
 }
