@@ -258,6 +258,44 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
   }
 });
 
+test('a removed member is not back because the founder has heard of nothing but the farewell of whoever had removed them', async (t) => {
+  const { pass } = startClock(t);
+  const [ann, ben, cat] = [
+    await openPerson('Ann'),
+    await openPerson('Ben'),
+    await openPerson('Cat'),
+  ];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const dan = newIdentity();
+  const { groupMemberId } = await addMember(group, dan, Writer);
+  for (const admin of [ben, cat]) {
+    pass();
+    await joinGroup(group, admin, Admin);
+  }
+  const a = await openGroupStore(ann, groupId);
+  const [b, c] = [await openGroupStore(ben, groupId), await openGroupStore(cat, groupId)];
+  await converge(a, b, c);
+  pass();
+  const atCat = GroupMembers(c.dataContext);
+  await atCat.delete(groupMemberId);
+  await converge(b, c);
+  pass();
+  const own = (await atCat.findOne(membershipFilter({ groupId, ...cat })))!;
+  const farewell = await atCat.signAndSave(
+    { ...own, role: None, deleted: true },
+    { endsApprovals: true },
+  );
+  await b.receive([membershipChange(farewell)], cat.user);
+  await a.receive([membershipChange(farewell)], dan.user);
+  await a.sync.settle();
+  for (let round = 0; round < 3; round++) await meet(a, b);
+  for (const { dataContext } of [a, b]) {
+    const roles = [cat, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [None, None]);
+  }
+});
+
 test('whoever leaves takes along nobody whose role they had changed, though the other Admins are away', async () => {
   const [ann, ben, cat] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
   const group = await foundGroup(ann);

@@ -185,8 +185,10 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   const judges = await judgesOf(context, farewells);
   let isWhole = true;
   const areSigned = await signEach(renewer, farewells, async (leaver, farewell) => {
-    if (signedByKey(leaver) !== farewell.signingKey && !isOver(leaver)) return;
-    if (!(await endWordOf(leaver, farewell, renewer, judges))) isWhole = false;
+    const isBack = !isOver(leaver) && (leaver.signedAt ?? 0) > farewell.signedAt;
+    if (!isBack && !(await endWordOf(leaver, farewell, renewer, judges))) {
+      isWhole = false;
+    }
   });
   return areSigned && isWhole;
 }
@@ -198,14 +200,20 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
 function findFarewells(renewer: Renewer): SignedVersion[] {
   const { authority, context, known, leaders } = renewer;
   const { log } = context.store;
-  return [...known.userIdsOfAdmins].flatMap((userId) => {
+  return [...known.userIdsOfFormerAdmins].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
     const farewell = versions.findLast(({ key, signingKey }) => key === signingKey);
-    if (!farewell || authority.signersByKey.has(farewell.signingKey)) return [];
+    if (!farewell || !isOver(farewell)) return [];
     const counted = countedVersions(versions, leaders);
+    const latest = counted.at(-1);
     const since = counted.findLast((version) => !isOver(version))?.signedAt ?? 0;
     if (farewell.signedAt <= since) return [];
-    if (counted.at(-1) !== farewell && !findRemovalByEquals(counted, renewer)) return [];
+    // Whoever has made them a Reader or Writer had not heard of it.
+    const isKept = latest?.key === farewell.signingKey && !isOver(latest);
+    if (!isKept) {
+      if (authority.signersByKey.has(farewell.signingKey)) return [];
+      if (latest !== farewell && !findRemovalByEquals(counted, renewer)) return [];
+    }
     const isFarewell = (said: SignedVersion) =>
       said.signingKey === farewell.signingKey && isOver(said) && said.signedAt > since;
     const farewells = known.historyOf(userId).filter(isFarewell);
@@ -235,7 +243,8 @@ async function endWordOf(
   const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
   const isHeard = judges.areAllHeardSince(farewell);
-  let isWhole = true;
+  // Whomever they had removed could have brought us nothing but the farewell.
+  let isWhole = isHeard || !isLeading;
   for (const word of wordsBy(key, known)) {
     const { userId } = word;
     if (userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
@@ -243,7 +252,8 @@ async function endWordOf(
     if (!row) continue;
     const isStanding = signedByKey(row) === key;
     // What others had given has taken its place for the time being.
-    const isReplaced = isLeading && ![row, word].some(isOver) && isRenewalOf(word, row);
+    const isPutBack = [row, word].every((version) => !isOver(version)) && isRenewalOf(word, row);
+    const isReplaced = isLeading && isPutBack && !isOfProgram(word, known);
     if (!isStanding && !isReplaced) continue;
     const isCertain = isHeard || judges.areAllHeardSince(word);
     if (!isCertain) isWhole = false;
@@ -290,6 +300,12 @@ function wordsBy(key: string | undefined, { byUserId }: MembershipVersions): Sig
   return [...byUserId.values()].flatMap(
     (versions) => versions.findLast(({ signingKey }) => signingKey === key) ?? [],
   );
+}
+
+/** Whether the leaver's own device has said it, for what others had decided. */
+function isOfProgram(word: SignedVersion, { byUserId }: MembershipVersions): boolean {
+  const versions = byUserId.get(word.userId) ?? [];
+  return versions.some((other) => other.signingKey !== word.signingKey && isRenewalOf(other, word));
 }
 
 /** The role that somebody who is still an Admin has given them last. */
