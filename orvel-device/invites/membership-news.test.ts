@@ -12,6 +12,7 @@ import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { ownNotifications } from '../../test/support/inbox';
+import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
   foundGroup,
@@ -20,10 +21,13 @@ import {
   openPerson,
   type Person,
   signedMembership,
+  withSecretsOf,
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
 import { Inbox } from '../notifications/inbox';
 import { makeDelivery } from '../notifications/records';
+import { approveRequest } from './answering';
+import { issueGroupLink } from './issuing';
 import { announceMembershipNews } from './membership-news';
 
 test('a removal is news to a member, but not to a founder, whose role outlives the row', async (t) => {
@@ -221,6 +225,33 @@ test('an invite that arrived just before the program ended is told at the next s
   const titles = notify.mock.calls.map(({ arguments: [{ title }] }) => title);
   assert.equal(titles.length, 1);
   assert.match(titles[0]!, /Bob|Choir/);
+});
+
+test('whoever asks to join again after they were removed is announced again, once', async () => {
+  const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann);
+  const terms = { groupId: group.dataContextId, role: GroupMemberRole.Writer } as const;
+  const { token } = await issueGroupLink(context, { ...terms, mode: 'approve', uses: 'unlimited' });
+  const notifications = ownNotifications(ann.userContext);
+  const isTold = async (titles: string[]) => {
+    await announceMembershipNews(ann.userContext, notifications)();
+    assert.deepEqual(await notifications.openTitles(), titles);
+  };
+  const request = ['Bob wants to join Group'];
+
+  const inviteId = await askByLink(context, token, bob);
+  await isTold(request);
+  await withSecretsOf(ann, async () =>
+    approveRequest(context, await context.rows.pending(inviteId)),
+  );
+  await notifications.retract({ key: `invite:${inviteId}` }, { groupId: ann.userId });
+  await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: bob.userId }))!);
+  await isTold([]);
+  await askByLink(context, token, bob);
+  await isTold(request);
+  await new Inbox(ann.userContext).act({ action: 'dismiss', all: true });
+  await isTold([]);
 });
 
 test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom, until they are out', async () => {
