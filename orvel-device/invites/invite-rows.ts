@@ -51,11 +51,15 @@ export class InviteRows {
     return { ...row, counterpart: await presentIdentityOf(this.#personal, row.counterpart) };
   }
 
-  /** The row, if the user can still act on it. */
+  /**
+   * The row, if the user can still act on it. Their own direct invite, they can revoke for as long as a late yes to it
+   * would count.
+   */
   async pending(inviteId: string): Promise<Invite> {
     const row = await this.get(inviteId);
     if (!row) throw new Error('Invite not found');
     if (row.status === 'expired' || (row.status === 'pending' && isOverdue(row))) {
+      if (row.direction === 'out' && row.mode === 'direct') return row;
       throw new Error('Invite has expired');
     }
     if (row.status !== 'pending') throw new Error(`Invite was already ${row.status}`);

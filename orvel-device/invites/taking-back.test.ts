@@ -224,8 +224,9 @@ class Leaders {
   }
 
   /** Their own invite, or that of another device of theirs. */
-  #revoke(name: Name, issuer = name) {
-    return revoke(this.#leaders[name]!.context, this.#invites.get(issuer)!);
+  async #revoke(name: Name, issuer = name) {
+    const { context } = this.#leaders[name]!;
+    return revoke(context, await context.rows.pending(this.#invites.get(issuer)!.inviteId));
   }
 
   /** By which Dan has asked last. */
@@ -412,8 +413,9 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop revokes ann, meet laptop+bob, meet ann+bob',
       None,
     ],
-    // Or to the one on which it had. The first answer decides.
+    // Or to the one on which it had, unless she has revoked it since. The first answer decides.
     ['ann invites 40, ann waits, dan accepts ann, dan declines ann', Writer],
+    ['ann invites 40, ann waits, ann revokes, dan accepts ann', None],
     [
       'ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, laptop invites 60, meet ann+laptop, laptop waits, dan declines laptop',
       Reader,
