@@ -453,6 +453,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Reader,
     ],
     ['ann invites 40, meet ann+laptop, ann revokes, laptop appoints 60, laptop gives 60', None],
+    // He has only declined it, and the laptop had heard of Bob's role.
+    [
+      'bob invites 20, dan accepts bob, ann invites 60, meet ann+laptop, dan declines ann, meet laptop+bob, laptop gives 40',
+      Writer,
+    ],
     // Two devices of Ann have invited him after a removal of which both, or all but her phone, had heard.
     [
       'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop',
