@@ -48,18 +48,20 @@ export async function readMembership(
   const isHere = await hasCome(group, userId);
   const admins = isHere ? [] : await members.list({ role: { $gte: GroupMemberRole.Admin } });
   const adminsSince = admins.map(({ signedAt = 0 }) => signedAt);
-  const background = { authority, me, adminsSince, everSaid: versions };
   const store = await trackedStoreOf(members);
   const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
   const userIdsByKey = store && (await MembershipVersions.of(store)).userIdsByKey;
+  const roleOfLeader = (userId: string) =>
+    leaders?.get(authority.users.get(userId)?.publicKey ?? '') ?? GroupMemberRole.None;
+  const signerOfFormerKey = (key: string) =>
+    [...(userIdsByKey?.get(key) ?? [])].find((userId) => {
+      const signer = authority.users.get(userId);
+      return signer && keySucceeds(signer, key) && roleOfLeader(userId) > GroupMemberRole.None;
+    });
   /** Of what is replaced by now, nobody has signed the version again for their next key. */
   const isByFormerKey = (version: GroupMember) => {
-    const key = signedByKey(version) ?? '';
-    return [...(userIdsByKey?.get(key) ?? [])].some((signerId) => {
-      const signer = authority.users.get(signerId);
-      const role = leaders?.get(signer?.publicKey ?? '') ?? GroupMemberRole.None;
-      return mayGrant(role, version.role) && isSignedByUser(version, signer);
-    });
+    const signerId = signerOfFormerKey(signedByKey(version) ?? '');
+    return signerId !== undefined && mayGrant(roleOfLeader(signerId), version.role);
   };
   const isRightful = (version: GroupMember) =>
     isSignedByUser(version, me) ||
@@ -68,6 +70,7 @@ export async function readMembership(
   const counted = versions.filter(
     (version) => isRightful(version) && (isOver(version) || isForPresentKey(version)),
   );
+  const background = { authority, me, signerOfFormerKey, adminsSince, everSaid: versions };
   const history = new MembershipHistory(counted, background);
   const own = history.words.findLast(({ signer }) => signer === userContext.userId);
   const earlier = own ? history.words.slice(0, history.words.indexOf(own) + 1) : [];

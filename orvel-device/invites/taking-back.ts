@@ -122,7 +122,11 @@ async function takeBack({
   const before = givenBefore?.version.role ?? None;
   const role = mayGrant(ownRole, before) ? before : None;
   const present = roleIn(own);
-  if (isTakenBack(own) && (role === present || hasReturnedTo(role, own, history))) return;
+  if (isTakenBack(own)) {
+    if (role === present || hasReturnedTo(role, own, history)) return;
+    // Their other device may have said what was left, by a grant of which this one has yet to hear.
+    if (role === None && !history.isOverBeside(own.signer)) return;
+  }
   const isEnd = role === None || present === None;
   // The user's own change is made again as one. Their other device, which may never hear of it, leaves that alone.
   const isOwnChange = givenBefore?.signer === own.signer;

@@ -42,6 +42,8 @@ interface Background {
   readonly authority: GroupAuthority;
   /** Whose earlier keys speak for them too. */
   readonly me?: User;
+  /** Whose the key was, if an Admin has replaced it. */
+  readonly signerOfFormerKey?: (key: string) => string | undefined;
   /** When others were made Admins, after whom a new one is dated: see `isBackUnheard`. */
   readonly adminsSince?: readonly number[];
   /** Also what nobody has the right to say any more. Others may have signed it again. */
@@ -104,6 +106,17 @@ export class MembershipHistory {
       (word !== latest && word.meaning === 'change' && this.isInForce(word));
     return this.#words.findLast(
       (word) => isBeside(word) && word.grants.some(isOfOthers) && this.#counts(word.version),
+    );
+  }
+
+  /** Whether it is known what others than `besides` had said, and that none of it lets the member in any more. */
+  isOverBeside(besides: string): boolean {
+    const isOfOthers = (version: GroupMember) => this.#signerOf(version) !== besides;
+    return (
+      this.#everSaid.some(isOfOthers) &&
+      !this.#words.some(({ grants }) =>
+        grants.some((grant) => grant.signer !== besides && this.isInForce(grant)),
+      )
     );
   }
 
@@ -191,10 +204,10 @@ export class MembershipHistory {
   }
 
   #signerOf(version: GroupMember): string {
-    const { authority, me } = this.#background;
+    const { authority, me, signerOfFormerKey } = this.#background;
     const key = signedByKey(version) ?? '';
     if (me && keySucceeds(me, key)) return me.userId;
-    return groupSigner(authority, version)?.signer ?? key;
+    return groupSigner(authority, version)?.signer ?? signerOfFormerKey?.(key) ?? key;
   }
 
   /** Whether its signer has the right to it. */
