@@ -458,6 +458,36 @@ test('a removed Admin reads on by no group that he had opened, though another ha
   assert.deepEqual([await isLetIn(a), await isLetIn(b)], [true, true]);
 });
 
+test('with a removed Admin go those who were in on his word alone, and not what others had decided before him', async () => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  const [dan, hal] = [newIdentity('Dan'), newIdentity('Hal')];
+  const open = async ({ dataContext }: SyncedStore, publicRole: GroupMemberRole) => {
+    const row = (await Groups(dataContext).get(group.dataContextId))!;
+    await Groups(dataContext).signAndSave({ ...row, publicRole });
+    await converge(a, b);
+  };
+  await addMember(group, dan, Writer);
+  await open(a, Reader);
+  await addMember(b.dataContext, dan, Reader);
+  await addMember(b.dataContext, hal, Writer);
+  await open(b, Writer);
+
+  const members = GroupMembers(group);
+  const removal = {
+    ...(await members.findOne({ userId: bob.userId }))!,
+    deleted: true,
+    role: None,
+  };
+  await members.signAndSave(removal, { endsApprovals: true });
+  await a.sync.settle();
+  const roles = new Map(await members.countedRoles());
+  assert.deepEqual(
+    [bob, dan, hal].map(({ userId }) => roles.get(userId)),
+    [undefined, Writer, undefined],
+  );
+  assert.equal((await Groups(group).get(group.dataContextId))?.publicRole, Reader);
+});
+
 test('a member cannot promote himself, nor pass an old grant off as new', async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const oldGrant = await GroupMembers(group).findOne({ userId: bob.userId });

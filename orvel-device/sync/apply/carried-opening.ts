@@ -3,6 +3,7 @@ import { authorityOf } from '../../../sdk/data/authority/authority';
 import { type Group, Groups, groupsTableName } from '../../../sdk/data/groups/groups';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
+import { opened, openingsAmong } from '../../../sdk/data/groups/public-role';
 import { isSignedByUser } from '../../../sdk/data/users/signing';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -10,7 +11,7 @@ import { textToValue } from '../../store/change';
 import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
 
-const OPENINGS = `SELECT appliedAt, value FROM ChangeTrackingV2
+const VERSIONS = `SELECT appliedAt, value FROM ChangeTrackingV2
   WHERE tableName = '${groupsTableName}' AND recordId = ? AND value IS NOT NULL ORDER BY appliedAt`;
 
 /**
@@ -27,17 +28,17 @@ export async function takeBackCarriedOpening({ dataContext, store }: SyncContext
   const stored = await groups.get(groupId);
   if (!stored?.publicRole) return;
   const me = await userContext.getMe();
-  const openings = store.db
-    .allSync<{ appliedAt: number; value: string }>(OPENINGS, [groupId])
-    .map(({ appliedAt, value }) => ({ appliedAt, row: textToValue(value) as Group }))
-    .filter(({ row }) => row.publicRole);
-  const [first] = openings;
-  const carried = openings.find(({ row }) => row.signature === stored.signature);
-  if (!first || !carried || isSignedByUser(first.row, me) || !isSignedByUser(stored, me)) return;
+  const versions = store.db
+    .allSync<{ appliedAt: number; value: string }>(VERSIONS, [groupId])
+    .map(({ appliedAt, value }) => ({ appliedAt, row: textToValue(value) as Group }));
+  const decisions = openingsAmong(versions.map(({ row }) => row));
+  const opening = decisions.at(-1);
+  const carried = versions.find(({ row }) => row.signature === stored.signature);
+  if (!opening || !carried || isSignedByUser(opening, me) || !isSignedByUser(stored, me)) return;
 
   const known = await MembershipVersions.of(store);
   const { roles, signersByKey } = await authorityOf(dataContext);
-  const openersKey = signedByKey(first.row) ?? '';
+  const openersKey = signedByKey(opening) ?? '';
   const openers = [...(known.userIdsByKey.get(openersKey) ?? [])];
   const held = [signersByKey.get(openersKey)?.signerRole, ...openers.map((id) => roles.get(id))];
   if (held.some((role = GroupMemberRole.None) => role >= GroupMemberRole.Admin)) return;
@@ -52,8 +53,8 @@ export async function takeBackCarriedOpening({ dataContext, store }: SyncContext
   for (const userId of openers) {
     const opener = await membershipOf(dataContext, userId);
     if (!opener || hasLeft(opener) || !isHeardSince(opener)) continue;
-    const { publicRole: _, ...closed } = stored;
-    await groups.signAndSave(closed, UNASKED);
+    const byOthers = decisions.findLast((version) => signedByKey(version) !== openersKey);
+    await groups.signAndSave(opened(stored, byOthers), UNASKED);
     return;
   }
 }

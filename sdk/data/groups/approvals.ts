@@ -13,8 +13,9 @@ import { PackageVersions } from '../packages/versions';
 import { isRenewalOf, timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import type { GroupMember, MembershipChange } from './members';
 import { hasLeft, isOver } from './membership';
+import { MembershipHistory } from './membership-history';
 import { takeBackPublicRole } from './public-role';
-import { versionsSourceOf } from './versions-source';
+import { pastVersionsOf, versionsSourceOf } from './versions-source';
 
 // What members sign counts only while they have the role for it.
 
@@ -45,7 +46,8 @@ export async function settleApprovals(
     if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return;
     throw new Error(TAKES_APPROVALS);
   }
-  if (change.role < GroupMemberRole.Admin) await takeBackPublicRole(group, publicKey);
+  if (change.role < GroupMemberRole.Admin)
+    await takeBackPublicRole(group, change.userId, publicKey);
   if (endsApprovals) return endApprovals(group, publicKey, change.role);
   const hasRole = (await followerOf(group).current()).roles.get(change.userId);
   if (!hasRole) await giveRolesAgain(group, publicKey);
@@ -141,14 +143,15 @@ async function hasApprovals(
 }
 
 /**
- * Removes whoever is in the group on the word of that key, each by a row of their own. Without that, whatever these
- * people had been before would come to count again.
+ * Removes whoever is in the group on the word of that key alone, each by a row of their own. Without that, whatever these
+ * people had been before would come to count again. So it does for whoever was let in by others.
  */
 async function endApprovals(
   group: DataContext,
   publicKey: string,
   roleLeft: GroupMemberRole,
 ): Promise<void> {
+  const authority = await followerOf(group).current();
   const { groups, members } = authorityTables(group);
   const groupRow = await groups.get(group.dataContextId);
   if (groupRow && signedByKey(groupRow) === publicKey) {
@@ -156,6 +159,11 @@ async function endApprovals(
   }
   for (const row of await members.list({ groupId: group.dataContextId })) {
     if (signedByKey(row) !== publicKey || mayGrant(roleLeft, row.role)) continue;
+    const versions = await pastVersionsOf(members, row.groupMemberId);
+    const byOthers = versions.filter((version) => signedByKey(version) !== publicKey);
+    const isLetInBeside =
+      new MembershipHistory(byOthers, { authority }).givenBeside() !== undefined;
+    if (!isOver(row) && isLetInBeside) continue;
     const deleted = row.deleted || row.role > GroupMemberRole.None;
     const removal = { ...row, deleted, role: GroupMemberRole.None };
     await members.signAndSave(removal, { ...ASKED, endsApprovals: true });

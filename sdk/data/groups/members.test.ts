@@ -157,3 +157,13 @@ test('a removal ends a grant from a clock ahead, also where others change that w
   const changedAt = signedAt + 1000; // by somebody who goes by the same clock
   assert.ok((await members.get(groupMemberId))!.signedAt! > changedAt);
 });
+
+test('another role follows a grant from a clock ahead as it does any other, and seems to be signed by no program', async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const signedAt = Date.now() + 120_000;
+  const grant = signedMembership(group.dataContextId, ann, newIdentity(), Writer, { signedAt });
+  const members = GroupMembers(group);
+  const changed = await members.signAndSave({ ...(await members.save(grant)), role: Reader });
+  assert.equal(changed.signedAt, signedAt + 1000);
+});

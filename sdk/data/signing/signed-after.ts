@@ -87,7 +87,9 @@ export function timeOfRenewedRemoval({ signedAt = 0 }: Signed): number {
 
 export function timeOfChangeTo(...seen: readonly Signed[]): number {
   const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
-  return Math.min(latest + SIGNED_AFTER_MS.change, Date.now());
+  const changedAt = latest + SIGNED_AFTER_MS.change;
+  const now = Date.now(); // what was seen may come from a clock that is ahead of it
+  return now > latest ? Math.min(changedAt, now) : changedAt;
 }
 
 /**
