@@ -59,6 +59,7 @@ test('an open app follows releases after a time apart, and one that was never op
   const stored = apps.map((build) => ann.host.call('storePackage', build(1), {}, groupId));
   const [opened, unopened] = (await Promise.all(stored)).map(({ packageId }) => packageId);
   await ben.goTo(`package-nav/${opened}/app`);
+  await ben.button('Open apps').click();
   await ben.see('Answer 1');
 
   for (const version of [2, 3]) {

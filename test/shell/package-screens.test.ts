@@ -255,7 +255,7 @@ test('in a group, a bundle that is not the signed one is never run', async () =>
   await app.see('Package ui bundle hash does not match the authorized version');
 });
 
-test('a package without a screen says why, and its removed member is told of that', async (t) => {
+test("a package without a screen says why; a member is asked before a group's apps run, and told of their removal", async (t) => {
   const broken = newPackage('Broken', `{ ...JSON.parse('no routes') }`);
   const activeId = await app.page.evaluate<string>('userContext.currentlyActiveGroupId()');
   await broken.install(showing('Never shown'), activeId);
@@ -275,9 +275,19 @@ test('a package without a screen says why, and its removed member is told of tha
   const untilRole = (role: GroupMemberRole) =>
     app.until(`OrvelSDK.GroupMembers().roleOf('${app.user.userId}')`, role);
   await untilRole(GroupMemberRole.Admin);
-  const notes = newPackage('Reading Notes');
+  const notes = newPackage('Reading Notes', `(window.hasRun = true, {})`);
   await notes.install(showing('Chapter one'), groupId);
-  await notes.open();
+  await app.page.keyboard.press('Control+k');
+  await app.page.keyboard.type('reading notes');
+  await app.page.getByRole('option', { name: /^Reading Notes/ }).click();
+  await app.see('Open the apps of Reading Room?');
+  await reviewScreen(app.page, 'consent-to-apps');
+  await app.reload(); // an open tab runs nothing either
+  await app.button('Open apps').waitFor();
+  assert.equal(await app.page.evaluate('window.hasRun'), undefined);
+  await app.button('Open apps').press('Enter');
+  await app.see('Chapter one');
+  await app.restart();
   await app.see('Chapter one');
 
   await founder.call('setRole', groupId, app.user.userId);

@@ -9,6 +9,7 @@ import type { ScreensBundle } from '../../../sdk/package-loading/screens';
 import { filesContractId } from '../../../sdk/system/ids';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { ACTIVE_STORE } from '../../clients/target-store';
+import { mayRunScreens } from './consent';
 
 /** A burst of changes to a package's rows loads its bundles once. */
 export const RELOAD_DELAY_MS = 200;
@@ -24,7 +25,10 @@ export interface BundleOwner {
 /** Read for a load that is likely to come. Few, since each can be megabytes. */
 const earlyTextsByFileId = new BoundedMap<string, Promise<string>>(8);
 
-/** The text of a version's bundle; empty when it has none. A group's must be the one it signed. */
+/**
+ * The text of a version's bundle, to be run; empty when it has none. A group's must be the one it signed, and
+ * the user must have agreed to run it.
+ */
 export async function readBundle(
   { pv, dataContext }: BundleOwner,
   kind: 'routes' | 'ui',
@@ -33,7 +37,11 @@ export async function readBundle(
   if (!fileId) return '';
   const early = earlyTextsByFileId.get(fileId);
   earlyTextsByFileId.delete(fileId);
-  const text = await (early ?? readBundleText(fileId));
+  const [text, mayRun] = await Promise.all([
+    early ?? readBundleText(fileId),
+    mayRunScreens(dataContext),
+  ]);
+  if (!mayRun) throw new Error('You have not agreed to open the apps of this group');
   if (text && dataContext.groupId) assertPackageBundleIntegrity(pv, kind, text);
   return text;
 }

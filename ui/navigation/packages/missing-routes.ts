@@ -4,23 +4,26 @@ import { getUserRole } from '../../../sdk/data/authority/authority';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { Packages } from '../../../sdk/data/packages/packages';
+import type { PersistentVar } from '../../../sdk/data/settings/persistent-var';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { plainFailure } from '../../base/plain-failure';
+import { consentToApps, mayRunScreens } from './consent';
 import { registerRoutesOf } from './routes-bundles';
 import { findRunnableVersion } from './runnable-version';
 
 export interface MissingRoutesReason {
   heading: string;
   text: string;
+  /** Only the user's consent is missing, and this asks for it. */
+  consent?: PersistentVar<boolean>;
 }
 
 /** Tries once more to load a package's routes, and tells what is in the way. */
 export async function explainMissingRoutes(packageId: string): Promise<MissingRoutesReason> {
   const dataContext = await getDefaultDataContext();
   if (await isRemovedFrom(dataContext)) {
-    const group = await Groups(dataContext).get(dataContext.dataContextId);
     return {
-      heading: `You are no longer a member of ${group?.name || 'this group'}`,
+      heading: `You are no longer a member of ${await nameOf(dataContext)}`,
       text: 'What you have of it stays on your devices, but its apps do not run any more.',
     };
   }
@@ -30,6 +33,13 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
   try {
     const version = await findRunnableVersion(row);
     if (!version) return { heading, text: 'None of its versions is chosen to run on this device.' };
+    if (!(await mayRunScreens(dataContext))) {
+      return {
+        heading: `Open the apps of ${await nameOf(dataContext)}?`,
+        text: 'The Admins of this group choose its apps, which can do all that you can in Orvel and on this computer. Go on only if you trust whoever leads the group.',
+        consent: consentToApps(dataContext),
+      };
+    }
     await registerRoutesOf(row, version);
     return {
       heading,
@@ -38,6 +48,10 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
   } catch (error) {
     return { heading, text: plainFailure(error) };
   }
+}
+
+async function nameOf(group: DataContext): Promise<string> {
+  return (await Groups(group).get(group.dataContextId))?.name || 'this group';
 }
 
 /** Without a row of ours, the group's members may still be on their way to a new device. */

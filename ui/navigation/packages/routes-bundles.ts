@@ -1,5 +1,6 @@
 // Keeps `allPackages` and the route registry in step with the packages of the active store. A
 // package that fails is logged and left out; it never holds up the others or the window.
+import { getDefaultDataContext } from '../../../sdk/context/current';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { lacksFiles, type PackageRuntimeStates } from '../../../sdk/package-loading/runtime-state';
@@ -12,6 +13,7 @@ import type { AppPackage } from '../apps/system-apps';
 import type { IOrvelUIRoute } from '../routes/match-route';
 import { dropOrvelUIRoutes, registerOrvelUIRoute } from '../routes/registry';
 import { RELOAD_DELAY_MS, readBundle, runBundle } from './bundle-text';
+import { consentToApps, mayRunScreens } from './consent';
 import {
   deviceChoiceWatcher,
   type NamedPackage,
@@ -64,6 +66,8 @@ export async function loadAllRoutes(): Promise<true | undefined> {
   await firstLoad;
   runtimeStates.subscribe(followHost);
   followHost(runtimeStates());
+  const store = await getDefaultDataContext();
+  if (store.groupId) consentToApps(store).subscribe(loadMissedRoutes);
   return true;
 }
 
@@ -113,6 +117,11 @@ function followHost(states: PackageRuntimeStates = {}): void {
   }
 }
 
+/** The user has just agreed to them, perhaps on another device. */
+function loadMissedRoutes(): void {
+  for (const { packageId } of allPackages()) reloadRoutesBundle(packageId);
+}
+
 function inTurn(packageId: string, step: () => Promise<void>): void {
   stepsByPackageId
     .run(packageId, () => firstLoad?.then(step))
@@ -140,7 +149,9 @@ async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
   console.log(`loading routes bundle for ${owner.name}`);
   try {
     const version = await resolveRunnableVersion(owner);
-    if (version) await registerRoutesOf(owner, version);
+    // Without the user's consent, whoever opens one of its apps is asked for it.
+    if (version && (await mayRunScreens(version.dataContext)))
+      await registerRoutesOf(owner, version);
   } catch (error) {
     console.error(`Error while loading routes bundle for ${owner.name}`, error);
   }

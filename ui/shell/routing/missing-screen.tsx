@@ -1,7 +1,11 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
 import { LoadingIndicator } from '../../components/loading-indicator';
-import { explainMissingRoutes } from '../../navigation/packages/missing-routes';
+import {
+  explainMissingRoutes,
+  type MissingRoutesReason,
+} from '../../navigation/packages/missing-routes';
 import { FailureCard, RetryButton } from './error-cards';
 
 /** In place of a package's screen to which no route leads. */
@@ -11,11 +15,38 @@ export function MissingScreen({ packageId }: { packageId: string }) {
     packageId,
     tryCount,
   ]);
+  const retry = () => setTryCount(tryCount + 1);
   if (!reason) return <LoadingIndicator />;
+  const { heading, text, consent } = reason;
+  if (consent) return <ConsentQuestion {...{ heading, text, consent }} onConsent={retry} />;
   return (
-    <FailureCard heading={reason.heading}>
-      <p className="mb-0">{reason.text}</p>
-      <RetryButton label="Try Again" onClick={() => setTryCount(tryCount + 1)} />
+    <FailureCard heading={heading}>
+      <p className="mb-0">{text}</p>
+      <RetryButton label="Try Again" onClick={retry} />
     </FailureCard>
+  );
+}
+
+/** The answer may also come from another tab or device. */
+function ConsentQuestion({
+  heading,
+  text,
+  consent,
+  onConsent,
+}: Required<MissingRoutesReason> & { onConsent(): void }) {
+  const [isGiven, setGiven] = useObservable(consent);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once is enough
+  useEffect(() => {
+    if (isGiven) onConsent();
+  }, [isGiven]);
+  if (isGiven) return <LoadingIndicator />;
+  return (
+    <div className="orvel-waiting">
+      <h1 className="h4 text-break">{heading}</h1>
+      <p>{text}</p>
+      <button type="button" className="btn btn-primary" onClick={() => setGiven(true)}>
+        Open apps
+      </button>
+    </div>
   );
 }

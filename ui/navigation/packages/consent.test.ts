@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { PERSISTENT_VAR_SCOPES } from '../../../sdk/data/settings/names';
+import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { createIsolatedPackagePersistentVarGateway } from '../../../sdk/package-runtime/gateways/variable-gateways';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { newid } from '../../../sdk/util/ids';
+import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
+import { consentToApps, mayRunScreens } from './consent';
+
+test("only the user agrees to a group's screens: no member does by a setting, and no package by a variable", async () => {
+  const [eve, ann] = [await openPerson('Eve'), await openPerson('Ann')];
+  const [trap, other] = [await foundGroup(eve), await foundGroup(eve)];
+  const [joined, joinedOther] = [
+    await joinGroup(trap, ann, GroupMemberRole.Admin),
+    await joinGroup(other, ann, GroupMemberRole.Admin),
+  ];
+  const ask = () => Promise.all([ann.personal, trap, joined, joinedOther].map(mayRunScreens));
+  assert.deepEqual(await ask(), [true, true, false, false]);
+
+  const gateway = createIsolatedPackagePersistentVarGateway(joined);
+  for (const name of ['consentToApps', `consentToApps_${trap.dataContextId}`]) {
+    await PersistentVars(joined).save({
+      persistentVarId: '',
+      name,
+      scope: 'group',
+      value: { value: true },
+    });
+    for (const scope of PERSISTENT_VAR_SCOPES)
+      await gateway.set({ packageId: newid(), scope, name }, true);
+  }
+  assert.deepEqual(await ask(), [true, true, false, false]);
+
+  consentToApps(joined)(true);
+  assert.deepEqual(await ask(), [true, true, true, false]);
+});
