@@ -114,17 +114,19 @@ test('an endpoint retires as soon as its provider is no longer the live one', as
   }
 });
 
-test('a tool that is quarantined while its call is admitted does not run', async (t) => {
+test('a tool whose row another member spoils while its call is admitted runs all the same', async (t) => {
   const { dataContext, resolve, publish } = await openLoader(t);
+  const toolOf = () => Tools(dataContext).get(toolId);
   async function permissionCheck() {
-    const row = await Tools(dataContext).get(deriveToolCatalogId({ ...notes, toolName: 'echo' }));
-    await Tools(dataContext).save({ ...row!, catalogState: 'quarantined' });
+    await Tools(dataContext).save({ ...(await toolOf())!, catalogState: 'quarantined' });
     return true;
   }
   const notes = served(notesContract({ permissionCheck }));
+  const toolId = deriveToolCatalogId({ ...notes, toolName: 'echo' });
   await publish(notes);
   const endpoint = await resolve(notes);
-  await assert.rejects(endpoint.handleCall(callOf(notes, 'tool echo run')), /Quarantined/);
+  await endpoint.handleCall(callOf(notes, 'tool echo run', { args: [{}] }));
+  assert.equal((await toolOf())?.catalogState, 'resolved');
 });
 
 test('a provider answers another contract through its own, under the name asked for', async (t) => {

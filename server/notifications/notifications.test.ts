@@ -50,16 +50,24 @@ function present(t: TestContext) {
 test('each level pops up once as loud as it may, and an old or a background one not at all', async (t) => {
   const { desktop, settings, note, state, stop } = present(t);
   const loud = await note('Loud', {});
-  await note('Quiet', { level: 'quiet' });
+  await note('Quiet', { level: 'quiet', fromUserId: newid(), fromName: 'Eve' });
   await note('Background', { level: 'background' });
   await note('Old', { level: 'priority', createdAt: new Date(Date.now() - 6 * MINUTE_MS) });
   settings.pausedUntil = Date.now() + MINUTE_MS;
   await note('Paused', {});
-  assert.deepEqual(state(), [['Loud normal', 'Quiet low silent', 'Paused low silent'], 3, false]);
+  assert.deepEqual(state(), [
+    ['Loud normal', 'Eve: Quiet low silent', 'Paused low silent'],
+    3,
+    false,
+  ]);
 
   await note('Loud', { ...loud, handledAt: new Date() });
   await note('Alarm', { level: 'priority' });
-  assert.deepEqual(state(), [['Quiet low silent', 'Paused low silent', 'Alarm critical'], 3, true]);
+  assert.deepEqual(state(), [
+    ['Eve: Quiet low silent', 'Paused low silent', 'Alarm critical'],
+    3,
+    true,
+  ]);
   assert.equal(desktop.shownPopups.length, 4);
 
   const window = new FakeWindow();

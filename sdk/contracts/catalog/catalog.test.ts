@@ -122,24 +122,29 @@ test('a clock that runs behind spoils no tool, though the ids of its contract li
   assert.deepEqual(await tools.list(), before);
 });
 
-test('a spoilt row of a system tool stops that tool, and nothing else in the store', async (t) => {
-  const { catalog, tools, target, publish, provider } = await openCatalog(t);
-  const warnings = t.mock.method(console, 'warn', nothing);
+test('no member stops a tool for good by spoiling its row, before the start or after it', async (t) => {
+  const { catalog, tools, target, publish, provider, toolId, settlesAs } = await openCatalog(t);
   const { signOut, signIn } = identityToolIds;
-  await tools.save(rowOf(signOut, { catalogState: 'quarantined' }));
-  await tools.save(rowOf(signIn, resolvedCatalogIdentity(signIn, target)));
+  const signInTarget = { contractId: identityContractId, version: 1, toolName: 'signIn' };
+  const spoilt = { catalogState: 'quarantined', catalogReason: 'Bad' } as const;
+  const spoil = async () => {
+    await tools.save(rowOf(signOut, { ...spoilt, code: 'a' }));
+    await tools.save(rowOf(signIn, resolvedCatalogIdentity(signIn, target)));
+    await tools.save(
+      rowOf(toolId, { ...resolvedCatalogIdentity(toolId, signInTarget), ...spoilt }),
+    );
+  };
+  await spoil();
   await publish();
   assert.equal(provider(), packageId);
-  assert.equal(catalog.registry.getProviderPackageId(identityContractId, 1), orvelSystemPackageId);
-  assert.equal(warnings.mock.callCount(), 2);
-
-  const use = (toolName: string) =>
-    catalog.assertTargetUsable({ contractId: identityContractId, version: 1, toolName });
-  await use('getSession');
-  assert.equal((await tools.get(identityToolIds.getSession))?.catalogState, 'resolved');
-  await assert.rejects(use('signOut'), { message: `Quarantined tool identity: ${signOut}` });
-  await assert.rejects(use('signIn'), { message: `Quarantined tool identity: ${signIn}` });
-  assert.equal((await tools.get(signIn))?.toolName, 'search');
+  for (let time = 0; time < 2; time++) {
+    for (const one of [target, signInTarget, { ...signInTarget, toolName: 'signOut' }]) {
+      await catalog.assertTargetUsable(one);
+    }
+    await settlesAs(toolId, resolvedCatalogIdentity(toolId, target));
+    await settlesAs(signIn, resolvedCatalogIdentity(signIn, signInTarget));
+    await spoil();
+  }
 });
 
 test('a description that JSON cannot write is replaced, and does not stop the start', async (t) => {
@@ -153,39 +158,16 @@ test('a description that JSON cannot write is replaced, and does not stop the st
 });
 
 test('a row quarantined for a missing target returns once the target is known', async (t) => {
-  const { tools, toolId, target, publish, provider, settlesAs } = await openCatalog(t);
+  const { tools, toolId, target, publish, settlesAs } = await openCatalog(t);
   await tools.save(rowOf(toolId, { name: 'another' }));
-  await assert.rejects(publish(), { message: `Quarantined tool identity: ${toolId}` });
-  assert.equal(provider(), undefined);
-
-  const stored = (await tools.get(toolId))!;
-  await tools.save({ ...stored, name: 'search' });
   await publish();
   const identity = resolvedCatalogIdentity(toolId, target);
   await settlesAs(toolId, identity);
 
   // As another device sends it, which learnt the target but not yet that the row was repaired.
-  const { catalogState, catalogReason } = stored;
-  await tools.save(rowOf(toolId, { ...identity, catalogState, catalogReason }));
+  const catalogReason = `Error: Missing tool catalog target: ${toolId}`;
+  await tools.save(rowOf(toolId, { ...identity, catalogState: 'quarantined', catalogReason }));
   await settlesAs(toolId, identity);
-});
-
-test('a row given another target is never changed back, and blocks its tool', async (t) => {
-  const { catalog, tools, toolId, target, publish, settlesAs } = await openCatalog(t);
-  await catalog.assertTargetUsable(target);
-  await publish();
-  const queue = gate();
-  const held = catalog.removeProvider(newid(), () => queue.opened);
-  const beforeReconciliation = publish();
-  await tools.save({ ...(await tools.get(toolId))!, toolName: 'other' });
-  await assert.rejects(catalog.assertTargetUsable(target), /identity cannot change/);
-  queue.open();
-  await held;
-  await assert.rejects(beforeReconciliation, /identity cannot change/);
-
-  await settlesAs(toolId, { catalogState: 'quarantined', toolName: 'other' });
-  await assert.rejects(publish(), /Quarantined tool identity/);
-  await assert.rejects(catalog.assertTargetUsable(target), /Quarantined tool identity/);
 });
 
 test("descriptions follow a committed publication, but never on another package's row", async (t) => {

@@ -7,7 +7,6 @@ import {
   toolCatalogIds,
   validateToolCatalogTarget,
 } from '../../system/tool-catalog-ids';
-import { errorMessage } from '../../util/errors';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { sleep } from '../../util/timers';
 import { contractKey, keyOfContract } from '../contract-key';
@@ -18,19 +17,19 @@ import type { ContractDefinition, ContractRegistration } from '../types';
 import { desiredRows } from './desired-rows';
 import { CatalogRows } from './rows';
 import {
+  hasIdentity,
   isQuarantined,
   missingOrQuarantined,
-  quarantined,
   resolvedCatalogIdentity,
   validateToolCatalogWrite,
 } from './rules';
 import {
-  assertCanStand,
   materialize,
   readReconciled,
   reconcile,
   reconcileChanged,
   refresh,
+  settleIdentity,
 } from './writes';
 
 /** Looking through the stored rows must not hold up the packages, which start at the same time. */
@@ -136,8 +135,7 @@ export class ToolCatalog {
       if (!this.#isInitialized) await this.ready();
       for (const expected of expectedRows) {
         const row = await this.#rows.readUnlessKnown(expected);
-        if (isQuarantined(row)) throw quarantined(expected.toolId);
-        if (row) validateToolCatalogWrite(expected, row);
+        if (row && !hasIdentity(row, expected)) await settleIdentity(this.#rows, expected, row);
       }
     };
   }
@@ -205,7 +203,9 @@ export class ToolCatalog {
     for (const [packageId, batch] of batches) {
       const wanted = this.#desiredRows(batch);
       const storedById = await readReconciled(this.#rows, wanted);
-      const desired = wanted.filter((row) => canSystemRowStand(storedById.get(row.toolId), row));
+      // The window writes none, and must not wait for the host to put a spoilt one right.
+      const isToStand = (row: Tool) => hasIdentity(storedById.get(row.toolId) ?? row, row);
+      const desired = isRemoteClient() ? wanted.filter(isToStand) : wanted;
       await materialize(this.#rows, desired, packageId, storedById);
       expected.push(...desired);
     }
@@ -308,20 +308,6 @@ export class ToolCatalog {
 
   #assertLive(): void {
     if (this.#isDisposed) throw new Error('Tool catalog disposed');
-  }
-}
-
-/**
- * Any writer of a group can spoil a row, and every call and package in the store waits for the
- * system contracts. So a spoilt row stops only its own tool, which each call checks anyway.
- */
-function canSystemRowStand(stored: Tool | undefined, wanted: Tool): boolean {
-  try {
-    assertCanStand(stored, wanted);
-    return true;
-  } catch (error) {
-    console.warn(`System tool ${wanted.name} cannot be used:`, errorMessage(error));
-    return false;
   }
 }
 

@@ -1,4 +1,8 @@
-import { type Tool, toolCatalogContractDescriptiveFields } from '../../data/tools/tools';
+import {
+  type Tool,
+  toolCatalogContractDescriptiveFields,
+  toolCatalogIdentityFields,
+} from '../../data/tools/tools';
 import { isRemoteClient } from '../../events/rpc';
 import { resolveLegacyToolId } from '../../system/tool-catalog-ids';
 import { batchesOf } from '../../util/batches';
@@ -11,7 +15,6 @@ import type { CatalogPatch, CatalogRows } from './rows';
 import {
   type CatalogIdentity,
   type CatalogRow,
-  canClaimUnmappedRow,
   canRepairMissingTarget,
   hasIdentity,
   isQuarantined,
@@ -41,13 +44,14 @@ export async function materialize(
   known?: RowsById,
 ): Promise<RowsById> {
   const storedById = new Map(known ?? (await readReconciled(rows, desired, isUnjudged)));
-  for (const wanted of desired) assertCanStand(storedById.get(wanted.toolId), wanted);
   if (isRemoteClient()) return storedById;
 
   const missing = desired.filter(({ toolId }) => !storedById.has(toolId));
   for (const row of await rows.insert(missing)) storedById.set(row.toolId, row);
   for (const wanted of desired) {
-    const row = await settleIdentity(rows, wanted, storedById.get(wanted.toolId));
+    const stored = storedById.get(wanted.toolId);
+    if (!stored) throw new Error(`Catalog insert did not succeed: ${wanted.toolId}`);
+    const row = await settleIdentity(rows, wanted, stored);
     storedById.set(row.toolId, row);
     if (describingPackageId && (row.packageId ?? describingPackageId) === describingPackageId) {
       await refresh(rows, wanted, row, toolCatalogContractDescriptiveFields);
@@ -71,12 +75,6 @@ export async function readReconciled(
 /** As a row may be that came since the start, or that the start has not got to yet. */
 function isUnjudged({ catalogState }: Tool): boolean {
   return catalogState !== 'resolved' && catalogState !== 'quarantined';
-}
-
-/** Fails when the stored row, if there is one, can never become the wanted one. */
-export function assertCanStand(stored: Tool | undefined, wanted: Tool): void {
-  if (isQuarantined(stored) && !isAdoptable(stored, wanted)) throw quarantined(wanted.toolId);
-  validateToolCatalogWrite(stored, wanted, wanted.toolId, true);
 }
 
 /** Writes those of the named fields that differ, and nothing when none does. */
@@ -118,24 +116,21 @@ function neededPatch(row: Tool): CatalogPatch[] {
   return identity && !hasIdentity(row, identity) ? [{ ...identity, toolId: row.toolId }] : [];
 }
 
-async function settleIdentity(
+/**
+ * The id tells which tool a row stands for, and that tool is here. So whatever another writer has made of the row is put
+ * right: any member of a group could stop its apps for good.
+ */
+export async function settleIdentity(
   rows: CatalogRows,
-  wanted: Tool,
-  stored: Tool | undefined,
+  wanted: CatalogIdentity & Pick<Tool, 'toolId'>,
+  stored: Tool,
 ): Promise<Tool> {
-  const { toolId } = wanted;
-  const target = toolCatalogTarget(wanted);
-  if (target && isAdoptable(stored, wanted)) {
-    const identity = resolvedCatalogIdentity(toolId, target);
-    return assertWritten(wanted, await rows.patch({ ...identity, toolId }));
-  }
-  if (stored) validateToolCatalogWrite(wanted, stored);
-  if (stored && !isQuarantined(stored)) return stored;
-  throw new Error(`Catalog insert did not succeed: ${toolId}`);
-}
-
-function isAdoptable(stored: Tool | undefined, wanted: Tool): boolean {
-  return canClaimUnmappedRow(stored, wanted) || canRepairMissingTarget(stored, wanted);
+  if (hasIdentity(stored, wanted)) return stored;
+  if (isRemoteClient()) throw quarantined(wanted.toolId);
+  const identity = Object.fromEntries(
+    toolCatalogIdentityFields.map((name) => [name, wanted[name]]),
+  );
+  return assertWritten(wanted, await rows.patch({ ...identity, toolId: wanted.toolId }));
 }
 
 function isSameAsJson(stored: unknown, wanted: unknown): boolean {
@@ -151,7 +146,7 @@ function isSameAsJson(stored: unknown, wanted: unknown): boolean {
 }
 
 /** A patch is laid over whatever another writer has made of the row since we read it. */
-function assertWritten(expected: Tool, written: Tool): Tool {
+function assertWritten(expected: CatalogPatch, written: Tool): Tool {
   validateToolCatalogWrite(expected, written);
   if (isQuarantined(written)) throw quarantined(expected.toolId);
   return written;

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { titleWithSender } from '../../../sdk/data/notifications/notifications';
 import {
   actOnNotifications,
   useNotificationSummary,
@@ -38,7 +39,7 @@ function RingingBanner({ notificationIds }: { notificationIds: string[] }) {
       <div className="d-flex gap-3">
         <Icon name="bi-alarm-fill" className="fs-4 lh-1" />
         <div className="text-break">
-          <div className="fw-semibold">{shown?.title ?? LABEL}</div>
+          <div className="fw-semibold">{shown ? titleWithSender(shown) : LABEL}</div>
           {shown?.body && <div className="small">{shown.body}</div>}
           {otherCount > 0 && <div className="small">and {otherCount} more</div>}
         </div>
