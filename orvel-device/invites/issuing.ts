@@ -1,6 +1,7 @@
 // The inviter's side: links, direct invites, and taking them back.
 
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
@@ -25,7 +26,7 @@ import { learnPresentKey } from '../../sdk/key-resolution/present-key';
 import type { SaveOptions } from '../../sdk/orm/types';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
-import { type GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
+import { GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { environmentSetting } from '../../sdk/util/environment';
 import { cutText } from '../../sdk/util/text';
@@ -147,6 +148,7 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
   const { rows } = context;
   if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
   if (row.mode === 'direct') {
+    await assertIsNotForOthersToEnd(context, row);
     await withdrawGrant(context, row, 'revoked');
     return revokeAndTell(context, row, ASKED);
   }
@@ -158,6 +160,17 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
     await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED), ASKED);
   }
   return rows.resolve(row, 'revoked', {}, ASKED);
+}
+
+/** The person would be told that it is revoked, and stay a member by the word of others who have never invited them. */
+async function assertIsNotForOthersToEnd({ userContext }: InviteContext, row: Invite) {
+  const { counterpart, groupId } = row;
+  if (!groupId || !counterpart || !(await roleOf(userContext, groupId, counterpart))) return;
+  const { roles } = await getGroupAuthority(userContext, groupId);
+  if ((roles.get(userContext.userId) ?? GroupMemberRole.None) >= GroupMemberRole.Admin) return;
+  throw new Error(
+    'You are no Admin of this group any more, and others have let this person in. Ask one of them to remove the person.',
+  );
 }
 
 /** Ends a direct invite, and tells the person, unless they have never heard of it. */

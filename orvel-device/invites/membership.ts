@@ -37,6 +37,12 @@ export async function findOwnGroup(
   return group?.disabled ? undefined : group;
 }
 
+/** Whether the user has a role in the group, and has not removed it from their list. */
+export async function isInGroup(userContext: UserContext, groupId: string): Promise<boolean> {
+  if (!(await findOwnGroup(userContext, groupId))) return false;
+  return Boolean((await getGroupAuthority(userContext, groupId)).roles.get(userContext.userId));
+}
+
 /** The group, if the user may give that role in it. */
 export async function groupToInviteTo(
   userContext: UserContext,

@@ -41,7 +41,7 @@ import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from '.
 import { readMembership } from './known-membership';
 import { isGrantOf } from './letting-in-again';
 import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
-import { groupToInviteTo, join, roleOf } from './membership';
+import { groupToInviteTo, isInGroup, join, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
 
 export interface ReceivedMessage<Message = InviteMessage> {
@@ -447,12 +447,14 @@ async function takeAcceptance(
   const isOver = status === 'revoked' || status === 'expired' || status === 'declined';
   // A new device has the invite before it has the group.
   if (!isMember && !isOver && !(await heard.has([userContext.userId, groupId]))) return DEFERRED;
+  // Others may have kept them, of which whoever has left the group or put it away hears nothing.
+  const mayBeMember = isMember || (!isOver && !(await isInGroup(userContext, groupId)));
   // On another device, the user may have revoked it since, which stands. That it has run out there does not.
   const writtenAt = row.createdAt.getTime() + 1000;
-  if (isMember && isUndecided(row)) await accept({ writtenAt });
+  if (mayBeMember && isUndecided(row)) await accept({ writtenAt });
   else if (status === 'pending') await rows.resolve(row, 'revoked', {}, UNASKED);
   // The membership went while the invite was on their screen: they must not think they have joined.
-  return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
+  return mayBeMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
 }
 
 /**

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { removeGroup } from '../../sdk/data/groups/lifecycle';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { newInviteNonce } from '../../sdk/invites/tokens';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { inviteContextOf } from '../../test/support/invite-context';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  signedMembership,
+} from '../../test/support/people';
+import { inviteIdOf } from './invite-rows';
+import { revoke } from './issuing';
+import { applyMessage } from './receiving';
+
+const { None, Admin, Writer } = GroupMemberRole;
+
+/** Ben, an Admin, has invited Dan to Ann's group. */
+async function inviteByBen() {
+  const [ann, ben, dan] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Dan')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const bens = await joinGroup(group, ben, Admin);
+  await addMember(bens, dan, Writer);
+  const context = inviteContextOf(ben);
+  const nonce = newInviteNonce();
+  const { userId, keys } = dan;
+  const by = { userId, publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey };
+  const invite = await context.rows.add({
+    ...{ inviteId: inviteIdOf.issued(nonce), nonce, groupId, role: Writer, epoch: 0 },
+    ...{ direction: 'out', type: 'group', mode: 'direct', counterpart: by },
+    expiresAt: new Date(Date.now() + 60_000),
+  });
+  const accepted = {
+    kind: 'invite-accepted',
+    inviteNonce: nonce,
+    by,
+    byDeviceId: newid(),
+  } as const;
+  const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
+  /** Ann says so, and Ben's device hears it. */
+  const say = async (about: typeof dan, store: DataContext, role: GroupMemberRole) => {
+    const { groupMemberId } = (await GroupMembers(store).findOne({ userId: about.userId }))!;
+    const signedAt = Date.now() + 5000;
+    const said = signedMembership(groupId, ann, about, role, { groupMemberId, signedAt });
+    await GroupMembers(store).save(said);
+  };
+  return {
+    ...{ ben, bens, context, dan, invite, say },
+    accept: () => applyMessage(context, { message: accepted, sender: by, box }),
+    statusOf: async () => (await context.rows.get(invite.inviteId))?.status,
+  };
+}
+
+test('nobody reads that their invite was revoked because its sender hears no more of the group', async () => {
+  for (const event of ['has put it away', 'is out', 'has removed them'] as const) {
+    const { accept, ben, bens, dan, say, statusOf } = await inviteByBen();
+    if (event === 'has put it away') await removeGroup(ben.userContext, bens.dataContextId);
+    else await say(event === 'is out' ? ben : dan, bens, None);
+    const isRemoved = event === 'has removed them';
+    assert.equal((await accept()).reply !== undefined, isRemoved, event);
+    assert.equal(await statusOf(), isRemoved ? 'revoked' : 'accepted', event);
+  }
+});
+
+test('whoever is no Admin any more cannot revoke the invite of somebody whom others have kept', async () => {
+  const { accept, ben, bens, context, dan, invite, say, statusOf } = await inviteByBen();
+  await say(dan, bens, Writer);
+  await say(ben, bens, Writer);
+  await assert.rejects(revoke(context, invite), /others have let this person in/);
+  assert.equal((await accept()).reply, undefined);
+  assert.equal(await statusOf(), 'accepted');
+});
