@@ -16,7 +16,7 @@ const IMPORTS_BY_PREFIX = {
   'orvel-device/': ['sdk/'],
   'orvel-webrtc/': ['sdk/', 'shared/'],
   'orvel-services/': ['sdk/', 'shared/', 'orvel-device/native/'],
-  'orvel-cli/': ['sdk/', 'shared/', 'packages/git/src/contract-id.ts'],
+  'orvel-cli/': ['sdk/', 'shared/', 'packages/git/src/protocol.ts'],
   'orvel-package/': ['sdk/', 'shared/', 'orvel-isolate/'],
   'server/main.ts': [...HOST, 'server/', 'data/system/tools/'],
   'server/': HOST,

@@ -1,5 +1,5 @@
-import { gitContractId } from '../../packages/git/src/contract-id';
 import type { gitContract } from '../../packages/git/src/package';
+import { COMMIT, gitContractId, REF_NAME } from '../../packages/git/src/protocol';
 import type { FilesTools } from '../../sdk/contracts/system/file-contents';
 import type { ShapeOf } from '../../sdk/define/declare/contract';
 import { lazyMembers } from '../../sdk/define/lazy-members';
@@ -44,10 +44,15 @@ export class RemoteRepository {
     return new RemoteRepository(repositoryId, listing, git, toolsOf(filesContractId));
   }
 
+  /** Whoever leads the group has chosen the package that answers, and may have written their own. */
   private constructor(repositoryId: string, listing: Listing, git: GitTools, files: FilesTools) {
-    this.refs = listing.refs;
+    const isRef = ([name, commit]: [string, string]) => REF_NAME.test(name) && COMMIT.test(commit);
+    this.refs = Object.fromEntries(Object.entries(listing.refs).filter(isRef));
     this.#repositoryId = repositoryId;
-    this.#bundles = listing.bundles;
+    this.#bundles = listing.bundles.map((bundle) => ({
+      ...bundle,
+      updates: bundle.updates.filter(({ commit }) => !commit || COMMIT.test(commit)),
+    }));
     this.#git = git;
     this.#files = files;
   }

@@ -11,7 +11,7 @@ import {
   zodPeerId,
 } from '@orvel-app/orvel-sdk/define';
 import { orvel, version } from '../package.json';
-import { gitContractId } from './contract-id';
+import { gitContractId } from './protocol';
 import {
   commitSchema,
   type RefUpdate,

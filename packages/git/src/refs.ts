@@ -2,10 +2,10 @@
 // row. So each push also records which pushes it replaces, and a commit that no push has replaced
 // stays visible: under the ref's name, or beside it as "<ref>-diverged-<commit>".
 import { z, zodPeerId } from '@orvel-app/orvel-sdk/define';
+import { COMMIT, REF_NAME } from './protocol';
 
-/** Names and commits end up in the lines of Git's protocol, so they hold no white space. */
-export const refNameSchema = z.string().regex(/^refs\/[^\s~^:?*[\\\p{Cc}]+$/u);
-export const commitSchema = z.string().regex(/^[0-9a-f]{40}$/);
+export const refNameSchema = z.string().regex(REF_NAME);
+export const commitSchema = z.string().regex(COMMIT);
 
 export const refUpdateSchema = z.object({
   ref: refNameSchema,

@@ -1,1 +1,0 @@
-export const gitContractId = '00my4myqftcphmga2phi61u18';
