@@ -1,4 +1,5 @@
 import { FAR_MS } from '../../../sdk/data/changes/change-tracking-table';
+import { timeOfDecision } from '../../../sdk/data/signing/signed-after';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
@@ -109,9 +110,10 @@ function rewriteRecord(
   log.table.deleteChangesSync([...wrongIds]);
 
   // Above all that stays, superseded or not: other devices may still have those active.
-  let time = history
+  const staying = history
     .filter((change) => !wrongIds.has(change.changeId) || !isDatedFar(change))
-    .reduce((least, { createdAt }) => Math.max(least, createdAt + 1), 0);
+    .map(({ createdAt }) => ({ signedAt: createdAt }));
+  let time = staying.reduce((least, { signedAt }) => Math.max(least, signedAt + 1), 0);
   const wrong = active.filter(({ changeId }) => wrongIds.has(changeId));
   for (const change of wrong.sort(compareChanges)) {
     let content = change;
@@ -119,8 +121,12 @@ function rewriteRecord(
     if (isDatedFar(change)) {
       // One that was dated earlier than it was written, so that it yields to others, still does.
       const wanted = timeOf(Math.min(writtenAt, change.createdAt));
-      // Where one stays that is as far ahead, it keeps its distance: that tells what it means (see `signed-after`).
-      time = Math.ceil(Math.max(time, time > bound ? change.createdAt : wanted));
+      // Its distance from the others tells what it means (see `signed-after`). Where one stays that is as far ahead, it
+      // keeps that. Otherwise it has nothing to do with those that stay.
+      time =
+        time > bound
+          ? Math.ceil(Math.max(time, change.createdAt))
+          : timeOfDecision(Math.max(time, wanted), staying);
       const value = signAgain(context, commit, rows, change, time);
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }
