@@ -44,9 +44,8 @@ export async function readMembership(
   const profile = { userId, publicKey: '', ...authority.users.get(userId) };
   const isForPresentKey = ({ publicKey = '' }: GroupMember) =>
     publicKey === member.publicKey || keySucceeds(profile, publicKey);
-  // Whoever has come may have been let in by somebody of whom this device has yet to hear.
   const isHere = await hasCome(group, userId);
-  const admins = isHere ? [] : await members.list({ role: { $gte: GroupMemberRole.Admin } });
+  const admins = await members.list({ role: { $gte: GroupMemberRole.Admin } });
   const adminsSince = admins.map(({ signedAt = 0 }) => signedAt);
   const store = await trackedStoreOf(members);
   const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;

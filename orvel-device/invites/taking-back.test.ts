@@ -453,6 +453,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Reader,
     ],
     ['ann invites 40, meet ann+laptop, ann revokes, laptop appoints 60, laptop gives 60', None],
+    [
+      'ann invites 40, meet ann+laptop, ann revokes, dan accepts ann, laptop appoints 60, laptop gives 60',
+      None,
+    ],
     // He has only declined it, and the laptop had heard of Bob's role.
     [
       'bob invites 20, dan accepts bob, ann invites 60, meet ann+laptop, dan declines ann, meet laptop+bob, laptop gives 40',
