@@ -47,10 +47,21 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   // Another device of the user may have yet to hear how they ended, and would go by what it knew.
   const areKnownElsewhere =
     old.length > 0 && (await heard.has([userContext.userId], INVITE_HISTORY_RETENTION_MS));
+  // What is left once an invite ends follows from the earlier ones of that person.
+  const isRecent = { $or: [{ resolvedAt: { $exists: false } }, { resolvedAt: { $gte: cutOff } }] };
+  const recent = areKnownElsewhere ? await rows.table.list(isRecent) : [];
+  const stillTold = new Set(recent.map(membershipIn));
   for (const row of old) {
+    const membership = membershipIn(row);
     if (await hasYetToCome(context, row)) await approveAgain(context, row);
-    else if (areKnownElsewhere) await rows.table.delete(row, UNASKED);
+    else if (areKnownElsewhere && !(membership && stillTold.has(membership)))
+      await rows.table.delete(row, UNASKED);
   }
+}
+
+/** Whose membership of which group the invite is about, if of any. */
+function membershipIn({ counterpart, groupId }: Invite): string | undefined {
+  return groupId && counterpart && `${groupId}:${counterpart.userId}`;
 }
 
 /**

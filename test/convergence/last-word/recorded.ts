@@ -4,4 +4,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'clock 4320 4 1 315, brokenOff 120 2 2 261, meet 4320 2 5 707, role 180 0 2 894, meet 86400 2 4 775, rotate 2 3 0 915, meet 1 0 1 687, guest 2 0 5 665, meet 60 1 3 677, meet 1440 5 0 95, recovery 180 0 0 83, link 180 1 0 905',
   'in which a removal outlives the right date, which comes after that of the invite':
     'clock 1440 4 1 608, role 3 4 3 9, meet 432000 0 0 1, role 3 4 3 6, meet 144000 0 0 1',
+  'in which a guest has declined one invite long before another one is revoked':
+    'role 3 0 5 369, meet 28800 5 1 546, guest 86400 5 1 390, role 120 0 1 123, settle 180 0 1 561',
 };
