@@ -250,7 +250,8 @@ test('in a group, a bundle that is not the signed one is never run', async () =>
        .signAndSave(${JSON.stringify({ ...version, uiBundleFileId: version.routesBundleFileId })})`,
   );
   await app.reloadBy(() => app.page.evaluate(`userContext.currentlyActiveGroupId('${groupId}')`));
-  await forged.open();
+  await app.goTo(forged.path);
+  await app.button('Open apps').click();
   await app.page.getByText('Error Details').click();
   await app.see('Package ui bundle hash does not match the authorized version');
 });

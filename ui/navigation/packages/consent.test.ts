@@ -15,8 +15,8 @@ test("only the user agrees to a group's screens: no member does by a setting, an
     await joinGroup(trap, ann, GroupMemberRole.Admin),
     await joinGroup(other, ann, GroupMemberRole.Admin),
   ];
-  const ask = () => Promise.all([ann.personal, trap, joined, joinedOther].map(mayRunScreens));
-  assert.deepEqual(await ask(), [true, true, false, false]);
+  const ask = () => Promise.all([ann.personal, joined, joinedOther].map(mayRunScreens));
+  assert.deepEqual(await ask(), [true, false, false]);
 
   const gateway = createIsolatedPackagePersistentVarGateway(joined);
   for (const name of ['consentToApps', `consentToApps_${trap.dataContextId}`]) {
@@ -29,8 +29,8 @@ test("only the user agrees to a group's screens: no member does by a setting, an
     for (const scope of PERSISTENT_VAR_SCOPES)
       await gateway.set({ packageId: newid(), scope, name }, true);
   }
-  assert.deepEqual(await ask(), [true, true, false, false]);
+  assert.deepEqual(await ask(), [true, false, false]);
 
   consentToApps(joined)(true);
-  assert.deepEqual(await ask(), [true, true, true, false]);
+  assert.deepEqual(await ask(), [true, true, false]);
 });

@@ -36,7 +36,7 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
     if (!(await mayRunScreens(dataContext))) {
       return {
         heading: `Open the apps of ${await nameOf(dataContext)}?`,
-        text: 'The Admins of this group choose its apps, which can do all that you can in Orvel and on this computer. Go on only if you trust whoever leads the group.',
+        text: 'The Admins of this group choose its apps, now and later. An app can do all that you can in Orvel and on this computer, so go on only if you trust the Admins.',
         consent: consentToApps(dataContext),
       };
     }
