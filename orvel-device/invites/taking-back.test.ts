@@ -590,15 +590,21 @@ test('no former Admin can make the end of an invite take along what others have 
 
 test('two devices that know of different roles do not go on for ever to say what an invite has left', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-  const steps =
-    'bob invites 20, meet laptop+bob, bob gives 60, ann invites 40, meet ann+bob, bob removes, meet laptop+bob, meet ann+bob, dan declines ann';
-  await leaders.found(steps);
-  await leaders.play(steps);
-  await leaders.meet();
-  const before = leaders.latestWrites();
-  await leaders.meet();
-  assert.deepEqual(leaders.latestWrites(), before);
+  for (const steps of [
+    'bob invites 20, meet laptop+bob, bob gives 60, ann invites 40, meet ann+bob, bob removes, meet laptop+bob, meet ann+bob, dan declines ann',
+    // Both of Ann's devices have changed his role, and neither had heard that he was removed.
+    'ann invites 40, dan declines ann, bob invites 40, dan accepts bob, meet, ann gives 60, laptop gives 60, bob removes',
+    'ann invites 40, dan declines ann, bob invites 40, dan accepts bob, meet, ann gives 60, laptop gives 20, bob removes',
+    'ann invites 40, dan declines ann, bob invites 40, dan accepts bob, meet, ann gives 60, meet ann+laptop, ann gives 20, laptop gives 40, bob removes',
+  ]) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found(steps);
+    await leaders.play(steps);
+    await leaders.meet();
+    const before = leaders.latestWrites();
+    await leaders.meet();
+    assert.deepEqual(leaders.latestWrites(), before, steps);
+  }
 });
 
 test('whoever has declined one of two invites is not told of as back after a removal', async (t) => {

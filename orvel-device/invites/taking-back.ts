@@ -237,10 +237,11 @@ async function settle(
     ? []
     : invites.filter(({ status }) => status === 'revoked' || status === 'declined');
   // Another device of the user, which had yet to hear of the end, has changed the role that it ended. If the person had
-  // only declined, the user still wants them to have that role by what others have given.
+  // only declined, the user still wants them to have that role by what others have given. A removal since has ended it all.
   const isRevoked = inVain.some(({ status }) => status === 'revoked');
   const isOfEnded =
     own.meaning === 'change' &&
+    (own.version.signedAt ?? 0) > history.removedAt &&
     (!own.grants.some((it) => history.isInForce(it)) || (isRevoked && history.isOfTakenBack(own)));
   // A device that had heard of their yes, and not yet that another has revoked the invite since, has let them in again.
   // With another role they have what an earlier invite had given, whose row may be gone.
