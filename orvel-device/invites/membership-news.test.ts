@@ -5,6 +5,7 @@ import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { endOfInvite } from '../../sdk/data/groups/membership';
 import { Invites } from '../../sdk/data/invites';
 import { Notifications } from '../../sdk/data/notifications/notifications';
+import { Packages } from '../../sdk/data/packages/packages';
 import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
 import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -13,6 +14,7 @@ import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { ownNotifications } from '../../test/support/inbox';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
+import { packageRow } from '../../test/support/package-rows';
 import {
   addMember,
   foundGroup,
@@ -170,6 +172,47 @@ test('whoever was no Admin any more is told whom they have removed or let in for
   await b.pullFrom(a);
   await isTold([]);
   await stop();
+});
+
+test('whoever takes the role of an Admin is told which apps of theirs they had yet to hear of, until these are back', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  await joinGroup(group, ben, GroupMemberRole.Admin);
+  const [a, b] = [
+    await openGroupStore(ann, group.dataContextId),
+    await openGroupStore(ben, group.dataContextId),
+  ];
+  const [atAnn, atBen] = [Packages(group), Packages(b.dataContext)];
+  const add = (packages: typeof atAnn, name: string) =>
+    packages.signAndSave(packageRow({ name, activePackageVersionId: newid() }));
+  const old = await add(atAnn, 'Old');
+  await add(atBen, 'Known');
+  await converge(a, b);
+  const inboxes = [ownNotifications(ann.userContext), ownNotifications(ben.userContext)] as const;
+  const stops = [ann, ben].map((person, index) =>
+    announceMembershipNews(person.userContext, inboxes[index]!),
+  );
+  const areTold = (titles: string[], alsoBen: string[] = []) =>
+    eventually(async () => {
+      assert.deepEqual(await inboxes[0].openTitles(), titles);
+      assert.deepEqual(await inboxes[1].openTitles(), [...alsoBen, ...titles]);
+    });
+
+  const member = (await GroupMembers(group).findOne({ userId: ben.userId }))!;
+  const lowered = { ...member, role: GroupMemberRole.Writer };
+  await GroupMembers(group).signAndSave(lowered, { endsApprovals: true });
+  const added = await add(atBen, 'New');
+  await atBen.signAndSave({ ...old, activePackageVersionId: newid() });
+  await converge(a, b);
+  const [known, changed] = ['Known is not in Group', 'Old is as it was before in Group'];
+  await areTold(['New is not in Group', changed], [known]);
+  await atAnn.signAndSave({ ...added, description: 'Again' });
+  await converge(a, b);
+  await areTold([changed], [known]);
+  await atAnn.delete(added.packageId);
+  await converge(a, b);
+  for (const stop of stops) await stop();
+  await areTold([changed], [known]);
 });
 
 test('nobody keeps the user from being told by a notification under the key that the program would take', async () => {

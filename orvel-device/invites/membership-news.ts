@@ -25,6 +25,7 @@ import {
   type NotificationRow,
   Notifications,
 } from '../../sdk/data/notifications/notifications';
+import { Packages } from '../../sdk/data/packages/packages';
 import { replacesKeyOf } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import type { DataFilter } from '../../sdk/orm/types';
@@ -36,7 +37,7 @@ import type { NotificationsService } from '../notifications/notifications-servic
 import { trackedStoreOf } from '../store/past-versions';
 import { grantEndedByOthers } from './ended-grant';
 import { findDoubtfulGuests } from './lost-roles';
-import { findUnheardDecision } from './unheard-decisions';
+import { findUnheardApp, findUnheardDecision } from './unheard-decisions';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
 const ANNOUNCED_AN_HOUR = 20;
@@ -242,6 +243,26 @@ export function announceMembershipNews(
     await tell(key, title, { body, link: `identity/groups/${groupId}` });
   }
 
+  /** The same for an app that one of them has added or changed. */
+  async function tellIfAppIsUnheard(store: DataContext, packageId: string): Promise<void> {
+    const app = await findUnheardApp(store, packageId);
+    if (!app || !allowance.take(app.adminId)) return;
+    const groupId = store.dataContextId;
+    const group = (await Groups(userDataContext).get(groupId))?.name;
+    const admin = (await Users(store).get(app.adminId))?.name ?? 'Somebody';
+    const [done, wish] = app.isHere ? ['changed', 'changed again'] : ['added', 'added again'];
+    const title = app.isHere
+      ? `${app.name} is as it was before in ${group}`
+      : `${app.name} is not in ${group}`;
+    await tell(`app:${groupId}:${packageId}:${app.signedAt}`, title, {
+      body:
+        app.adminId === userId
+          ? `Ask an Admin if it should be ${wish}. You had ${done} it, and are no Admin any more.`
+          : `Have it ${wish} if you want that. ${admin} had ${done} it, and lost that role before your device had heard of it.`,
+      link: `identity/groups/${groupId}`,
+    });
+  }
+
   /** Whoever has lost a role has the open links still, which ask nobody until their maker's device has heard of it. */
   async function tellOfDoubtfulGuests(store: DataContext): Promise<void> {
     const groupId = store.dataContextId;
@@ -279,6 +300,10 @@ export function announceMembershipNews(
       case 'back':
       case 'in':
         return isByNow('out', store, aboutUserId, Number(signedAt));
+      case 'app': {
+        const app = await Packages(store).get(aboutUserId);
+        return (app?.signedAt ?? 0) >= Number(signedAt);
+      }
       case 'doubtful-guest':
       case 'revoked-link':
         return isByNow('out', store, (await invites.get(id))?.counterpart?.userId);
@@ -307,6 +332,12 @@ export function announceMembershipNews(
     followed.add(store);
     const tracked = await trackedStoreOf(GroupMembers(store));
     const stop = tracked?.onCommit(({ recordIdsByTableName, isLocal }) => {
+      const packageIds = recordIdsByTableName.get(Packages(store).tableName);
+      if (packageIds) reviewAdvice(store);
+      if (!isLocal) {
+        for (const packageId of packageIds ?? [])
+          inTurn(() => tellIfAppIsUnheard(store, packageId));
+      }
       const writtenIds = recordIdsByTableName.get(groupMembersTableName);
       if (isLocal || !writtenIds) return;
       for (const groupMemberId of writtenIds) inTurn(() => tellIfUnheard(store, groupMemberId));

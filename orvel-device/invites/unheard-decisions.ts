@@ -1,10 +1,13 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import { isTakenBack } from '../../sdk/data/groups/membership-history';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { keySucceeds } from '../../sdk/data/users/signing';
-import { mayGrant } from '../../sdk/system/levels';
+import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
+import { foldIfPossible } from '../store/active-set';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
 import { findUndoneRemovals } from '../sync/apply/renewed-removals';
@@ -63,17 +66,65 @@ export async function findUnheardDecision(
   }
   const isInForce = isIn !== isOver(latest) || (!isIn && authority.roles.has(userId));
   if (isInForce) return undefined;
-  for (const adminId of known.userIdsByKey.get(latest.signingKey) ?? []) {
+  const adminId = await findFallenAdmin(group, latest);
+  return adminId ? { outcome: isIn ? 'in' : 'out', userId, adminId, signedAt } : undefined;
+}
+
+/** An app that is not in a group, or not as an Admin had chosen it, since others heard of that too late. */
+export interface UnheardApp {
+  /** Whether the group has the app, as others had chosen it. */
+  readonly isHere: boolean;
+  readonly name: string;
+  readonly signedAt: number;
+  readonly adminId: string;
+}
+
+/**
+ * For whoever has taken the role of that Admin, if they have heard of it since: they were asked about what they knew. The
+ * Admin is told in any case.
+ */
+export async function findUnheardApp(
+  group: DataContext,
+  packageId: string,
+): Promise<UnheardApp | undefined> {
+  const packages = Packages(group);
+  const store = await trackedStoreOf(packages);
+  if (!store) return undefined;
+  const { active, held } = store.log.liveChangesOf(packages.tableName, packageId);
+  const [latest] = [...active, ...held].toSorted((a, b) => b.createdAt - a.createdAt);
+  const chosen = latest && (foldIfPossible([latest]) as Package | undefined);
+  const stored = await packages.get(packageId);
+  const signingKey = chosen && signedByKey(chosen);
+  if (!signingKey || chosen.signature === stored?.signature) return undefined;
+  const adminId = await findFallenAdmin(group, { signingKey, role: GroupMemberRole.None });
+  const isUnheard = held.includes(latest) || adminId === group.userContext.userId;
+  if (!adminId || !isUnheard) return undefined;
+  const { name, signedAt = 0 } = chosen;
+  return { isHere: stored !== undefined, name, signedAt, adminId };
+}
+
+/** Who has signed it and may do so no more, if that is the user, or the user has taken their role. */
+async function findFallenAdmin(
+  group: DataContext,
+  { signingKey, role }: Pick<SignedVersion, 'signingKey' | 'role'>,
+): Promise<string | undefined> {
+  const store = await trackedStoreOf(GroupMembers(group));
+  const known = store && (await MembershipVersions.of(store));
+  const authority = await authorityOf(group);
+  const ownUserId = group.userContext.userId;
+  const ownRole = authority.roles.get(ownUserId);
+  if (!ownRole) return undefined;
+  for (const adminId of known?.userIdsByKey.get(signingKey) ?? []) {
     const admin = await membershipOf(group, adminId);
     // Whoever has lost their key and was let in again has the role, but not for what the lost key had signed.
     const profile = authority.userRows.get(adminId)?.inGroup;
-    const isTheirKey = !profile || keySucceeds(profile, latest.signingKey);
-    if (!admin || (isTheirKey && mayGrant(admin.role, latest.role))) continue;
+    const isTheirKey = !profile || keySucceeds(profile, signingKey);
+    if (!admin || (isTheirKey && mayGrant(admin.role, role))) continue;
     const isToBeTold =
       adminId === ownUserId
-        ? !mayGrant(ownRole, latest.role)
+        ? !mayGrant(ownRole, role)
         : groupSigner(authority, admin)?.signer === ownUserId;
-    if (isToBeTold) return { outcome: isIn ? 'in' : 'out', userId, adminId, signedAt };
+    if (isToBeTold) return adminId;
   }
   return undefined;
 }
