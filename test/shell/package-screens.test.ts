@@ -283,10 +283,14 @@ test("a package without a screen says why; a member is asked before a group's ap
   await app.page.getByRole('option', { name: /^Reading Notes/ }).click();
   await app.see('Open the apps of Reading Room?');
   await reviewScreen(app.page, 'consent-to-apps');
+  await app.goTo(`package-nav/${notes.packageId}/below-no-app`);
+  await app.button('Close New Tab').waitFor();
   await app.reload(); // an open tab runs nothing either
   await app.button('Open apps').waitFor();
   assert.equal(await app.page.evaluate('window.hasRun'), undefined);
   await app.button('Open apps').press('Enter');
+  await app.see('It has no screen at this address.');
+  await app.button('Close New Tab').click();
   await app.see('Chapter one');
   await app.restart();
   await app.see('Chapter one');

@@ -6,6 +6,7 @@ import { parseRoute } from '../../navigation/routes/parse-route';
 import { orvelUIRoutes } from '../../navigation/routes/registry';
 import { DETAIL_SCREENS, FIXED_SCREENS } from '../screens';
 import { FailureCard } from './error-cards';
+import { MissingScreen } from './missing-screen';
 import { UIRouter } from './ui-router';
 
 /** The screen of a built-in app's route; without a path, of the window's route. */
@@ -27,8 +28,10 @@ function chooseScreen(route: string): ReactNode {
   const [first = '', id] = path.split('/');
   const screen =
     UIRouter({ path, uiCategory: 'screen', props: {} }) || (id && DETAIL_SCREENS.get(first)?.(id));
-  if (!screen) throw new Error(`Unrecognized route: ${route}`);
-  return screen;
+  if (screen) return screen;
+  // A link may lead to a screen that is below none of its package's apps.
+  if (first === 'package-nav' && id) return <MissingScreen packageId={id} />;
+  throw new Error(`Unrecognized route: ${route}`);
 }
 
 function RouteError({ route, error }: { route: string; error: unknown }) {
