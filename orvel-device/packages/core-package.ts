@@ -7,6 +7,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { orvelCorePackageRepoUrl, orvelCorePublishPublicKey } from '../../sdk/system/core-package';
 import { orvelCorePackageId as packageId } from '../../sdk/system/ids';
+import { isReleasedByCorePublisher } from '../../sdk/write-checks/package-versions';
 import { inPackageTurn } from './contexts';
 import type { PackageHttpClient } from './feed/http-client';
 import { checkAndInstallPackageRemoteVersion } from './feed/install-release';
@@ -68,8 +69,11 @@ export async function ensureOrvelCore(
   return (await first()) || second();
 }
 
+/** From a group, only what the makers have released: whoever leads it could have put their own there. */
 async function copyCore(source: DataContext, target: DataContext): Promise<boolean> {
-  if (!(await Packages(source).get(packageId))?.activePackageVersionId) return false;
+  const selectedId = (await Packages(source).get(packageId))?.activePackageVersionId;
+  const selected = selectedId && (await PackageVersions(source).get(selectedId));
+  if (!selected || (source.groupId && !isReleasedByCorePublisher(selected))) return false;
   await inPackageTurn(target, packageId, async () => {
     await copyPackageToAnotherDataContext(packageId, source, target, UNASKED);
     await runSelectedVersion(target, packageId);

@@ -34,7 +34,7 @@ export const checkPackageVersion: TableWriteCheck<PackageVersion> = async (
   }
 };
 
-function isReleasedByCorePublisher(version: PackageVersion): boolean {
+export function isReleasedByCorePublisher(version: PackageVersion): boolean {
   if (version.packageId !== orvelCorePackageId || !orvelCorePublishPublicKey) return false;
   return verifyPackageAuthorSignature(version, orvelCorePublishPublicKey).valid;
 }

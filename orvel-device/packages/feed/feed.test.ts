@@ -163,6 +163,10 @@ test("a dev version that a Writer stores under a release's id does not keep the 
 test('the core package falls back to a bundle when the feed is down, and is installed only once', async (t) => {
   const { person, store, stateOf } = await openLoadingPerson(t);
   assert.equal(await ensureOrvelCore(person.userContext, store, { http }), false);
+  const group = await foundGroup(person);
+  await storePackage(group, { packageId: orvelCorePackageId }); // by whoever leads it, not by the makers
+  const copyFromContexts = [group];
+  assert.equal(await ensureOrvelCore(person.userContext, store, { copyFromContexts }), false);
   assert.equal(await Packages(store).count(), 0);
 
   const appNavs = [{ name: 'Home', iconClassName: 'bi bi-house', navigationPath: 'home' }];

@@ -11,11 +11,13 @@ import {
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
+import { isSignedByUser } from '../../../sdk/data/users/signing';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
+import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { inPackageTurn, isWritersProposal, mayResign, otherDataContexts } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
@@ -145,14 +147,17 @@ async function register(
   await readBundles(deps, localPath); // a folder that was never built must leave no row behind
   await inPackageTurn(dataContext, packageId, async () => {
     const existing = await Packages(dataContext).get(packageId);
-    const publishPublicKey = await ensurePackageSigningKey({
-      personalContext,
-      packageId,
-      packageName: name,
-      isNewPackage: isNew,
-      existingPublishPublicKey: await findPinnedKey(dataContext, packageId),
-      resolveSigningPublicKey,
-    });
+    const isApproved = existing && (await isPackageRowAdminSigned(existing, dataContext));
+    const publishPublicKey =
+      (isApproved && existing.publishPublicKey.trim()) ||
+      (await ensurePackageSigningKey({
+        personalContext,
+        packageId,
+        packageName: name,
+        isNewPackage: isNew,
+        existingPublishPublicKey: await findPinnedKey(dataContext, packageId),
+        resolveSigningPublicKey,
+      }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
     if (!existing || (await mayResign(dataContext, existing))) {
       const row: Unsigned<Package> = {
@@ -179,9 +184,16 @@ async function register(
   };
 }
 
+/**
+ * From another store of the user's, if they have chosen the package there. Anybody can have a row under its id in a group
+ * of their own, and would release the next version.
+ */
 async function findPinnedKey(dataContext: DataContext, packageId: string) {
-  for (const context of [dataContext, ...otherDataContexts(dataContext)]) {
-    const key = (await Packages(context).get(packageId))?.publishPublicKey.trim();
+  const me = await dataContext.userContext.getMe();
+  for (const context of otherDataContexts(dataContext)) {
+    const row = await Packages(context).get(packageId);
+    const isChosen = row && (!context.groupId || isSignedByUser(row, me));
+    const key = isChosen && row.publishPublicKey.trim();
     if (key) return key;
   }
   return undefined;

@@ -5,6 +5,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync }
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
+import { newKeys } from '../../../sdk/crypto/keys';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { createIsolatedPackageTableGateway } from '../../../sdk/package-runtime/gateways/stored-tables';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -261,6 +262,26 @@ test("a Writer who works on a group's package leaves the Admin's approval on it"
   await importExistingPackage(group, deps, { location });
   assert.equal(loadingIn(group).stateOf(row), 'running 2.0.0');
   assert.equal((await Packages(group).get(packageId))?.signature, row.signature);
+});
+
+test('a package that is imported releases under no key that only strangers have given its id', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const eve = await openPerson('Eve');
+  t.after(eve.close);
+  const [location, packageId] = [scratchFolder(), newid()];
+  writeBuild(location, packageId, '1.0.0');
+  const evesGroup = await foundGroup(eve);
+  const own = await foundGroup(person);
+  const [evesKey, ownKey] = [newKeys().publicKey, newKeys().publicKey];
+  const { row } = await storePackage(evesGroup, { packageId }, { publishPublicKey: evesKey });
+  await Packages(await joinGroup(evesGroup, person, GroupMemberRole.Reader)).save(row);
+  const importedKey = async () => {
+    await importExistingPackage(own, deps, { location });
+    return (await Packages(own).get(packageId))?.publishPublicKey;
+  };
+  assert.equal(await importedKey(), '');
+  await storePackage(store, { packageId }, { publishPublicKey: ownKey });
+  assert.equal(await importedKey(), ownKey);
 });
 
 test("linking pushes to the user's own account when the organisation refuses, and only from the package's folder", async (t) => {
