@@ -47,6 +47,7 @@ interface Leader {
 /** Ann, who has three devices, and Bob lead a group. They may invite Dan. Each step takes an hour. */
 class Leaders {
   readonly dan = newIdentity('Dan');
+  readonly #eve = newIdentity('Eve');
   readonly #setTime: (time: number) => void;
   #time = Date.now();
   #leaders!: Record<'ann', Leader> & Partial<Record<Name, Leader>>;
@@ -96,6 +97,7 @@ class Leaders {
       this.#pass(HOUR_MS);
       const [name = '', what = '', role, at = role] = step.split(' ');
       if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
+      else if (name === 'eve') await this.#receiveRemoval(this.#eve, Date.now());
       else if (name === 'hear') await this.#hear(Object.values(this.#leaders));
       else if (what === 'asks') await this.#ask(role as Name);
       else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
@@ -162,11 +164,16 @@ class Leaders {
       await this.#members(store).signAndSave(this.#grant(store, role, mo));
       await this.meet();
     }
-    const { createdAt, groupId } = this.#invites.get('bob')!;
-    const dated = { deleted: true, signedAt: createdAt.getTime() + 1 };
-    const value = signedMembership(groupId!, mo, this.dan, None, dated);
+    await this.#receiveRemoval(mo, this.#invites.get('bob')!.createdAt.getTime() + 1);
+  }
+
+  /** Ann's first device gets it. */
+  async #receiveRemoval(by: Identity, signedAt: number): Promise<void> {
+    const { store } = this.#leaders.ann;
+    const dated = { deleted: true, signedAt };
+    const value = signedMembership(store.dataContext.dataContextId, by, this.dan, None, dated);
     const about = { tableName: 'GroupMembers', recordId: value.groupMemberId };
-    await ann.store.receive([forgeChange({ ...about, value, createdAt: value.signedAt })], mo.user);
+    await store.receive([forgeChange({ ...about, value, createdAt: signedAt })], by.user);
   }
 
   /** All of them, or those who are named. */
@@ -204,8 +211,7 @@ class Leaders {
       await denyRequest(context, await context.rows.pending(this.#requestId));
     } else if (what === 'links') await this.#handOut(name, role, 'open');
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
-    else if (what === 'appoints')
-      await members.signAndSave(this.#grant(store, role, newIdentity('Eve')));
+    else if (what === 'appoints') await members.signAndSave(this.#grant(store, role, this.#eve));
     else if (what === 'vanishes') delete this.#leaders[name];
     else if (what === 'removes') await members.delete(this.#grant(store, None).groupMemberId);
     else if (what === 'leaves') {
@@ -531,6 +537,15 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     [
       'ann invites 20, bob waits, bob waits, bob waits, bob waits, bob waits, bob waits, bob invites 20, bob revokes, dan accepts bob, meet laptop+bob, laptop invites 60, dan declines laptop',
       None,
+    ],
+    // Eve has removed him, and had yet to hear that she was no Admin any more. So he has never been out.
+    [
+      'ann appoints 60, ann admits 40, meet, bob appoints 20, eve removes, ann invites 40, meet, dan declines ann',
+      Writer,
+    ],
+    [
+      'ann appoints 60, ann invites 20, ann revokes, ann admits 20, meet, ann gives 40, meet, bob appoints 20, eve removes, meet ann',
+      Writer,
     ],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],

@@ -63,8 +63,11 @@ export class MembershipHistory {
     this.#background = background;
     this.#everSaid = background.everSaid ?? versions;
     for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
-      // The log may have let go of a removal. Whatever follows one says so.
-      const isExplained = this.#words.some((earlier) => tellsOfRemoval(earlier.version));
+      // The log may have let go of a removal. Whatever follows one says so, also if its signer proves to have had no right
+      // to it: then it has ended nothing.
+      const isExplained = this.#everSaid.some(
+        (earlier) => timeOf(earlier) < timeOf(version) && tellsOfRemoval(earlier),
+      );
       if (isAfterRemoval(version) && !isExplained) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
       // Another device of its signer, which knew more, may have said what was left beside it.
