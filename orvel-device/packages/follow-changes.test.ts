@@ -3,13 +3,18 @@ import { test } from 'node:test';
 import { getChunkStore, setChunkDownloader } from '../../sdk/data/files/chunk-registry';
 import { Files } from '../../sdk/data/files/files-table';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
+import { generateGroupShare, seedGroupContextFromShare } from '../../sdk/data/groups/share';
+import { Invites } from '../../sdk/data/invites';
 import { Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
-import { foundGroup } from '../../test/support/people';
+import { addMember, foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import type { DeviceLink } from '../net/device-link';
 import { inPackageTurn } from './contexts';
@@ -28,6 +33,43 @@ test("a restored group's apps run without a restart", async (t) => {
     const restored = userContext.groupDataContexts.get(group.groupId!) ?? assert.fail('Not yet');
     assert.equal(loadingIn(restored).stateOf(app), 'running 1.0.0');
   });
+});
+
+test("a group's apps end with the user's membership, also at a start, and begin again with it", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const founder = await openPerson('Founder');
+  t.after(() => founder.close());
+  const theirs = await foundGroup(founder);
+  const { store, loader, stateOf } = loadingIn(
+    await joinGroup(theirs, person, GroupMemberRole.Admin),
+  );
+  const app = await storePackage(store);
+  await loader.loadAllPackages();
+  assert.equal(stateOf(app), 'running 1.0.0');
+  followPackageChanges(person.userContext, NO_LINKS);
+
+  const removed = 'unloaded: You are no longer a member of this group';
+  const untilState = (state: string) => eventually(() => assert.equal(stateOf(app), state));
+  await GroupMembers(theirs).delete((await membershipOf(theirs, person.userId))!);
+  await GroupMembers(store).save((await membershipOf(theirs, person.userId))!);
+  await untilState(removed);
+  await loader.loadAllPackages();
+  assert.equal(stateOf(app), removed);
+
+  const back = await addMember(theirs, person, GroupMemberRole.Admin);
+  const share = await generateGroupShare(theirs.dataContextId, founder.userContext);
+  await seedGroupContextFromShare(person.userContext, share, [back]); // as an approval does, without an event
+  await Invites(person.personal).save({
+    inviteId: newid(),
+    direction: 'in',
+    type: 'group',
+    mode: 'direct',
+    status: 'accepted',
+    epoch: 0,
+    createdAt: new Date(),
+    expiresAt: new Date(),
+  });
+  await untilState('running 1.0.0');
 });
 
 test("an app's files are fetched before it moves to a release, and when a device comes that may have them", async (t) => {

@@ -3,6 +3,9 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
 import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
+import { Groups } from '../../sdk/data/groups/groups';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { Invites } from '../../sdk/data/invites';
 import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
@@ -17,12 +20,15 @@ import {
   type PersistentVarRow,
   PersistentVars,
 } from '../../sdk/data/settings/persistent-vars-table';
+import { Users } from '../../sdk/data/users/users';
+import { isFormerMember, NOT_A_MEMBER } from '../../sdk/package-loading/former-member';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { lacksFiles } from '../../sdk/package-loading/runtime-state';
 import {
   readValidPackagePrefs,
   resolveDevicePackageVersion,
 } from '../../sdk/package-loading/version-resolver';
+import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import type { HeardStores } from '../mesh/heard-stores';
@@ -111,6 +117,22 @@ export function followPackageChanges(
     }
   }
 
+  /** A group's packages end with the user's membership, and begin again with it. */
+  const followMemberships = coalesce(async () => {
+    for (const dataContext of userContext.groupDataContexts.values()) {
+      const isOut = await isFormerMember(dataContext).catch(() => false); // a damaged store says so elsewhere
+      const states = dataContext.packageLoader?.getPackageRuntimeStates() ?? {};
+      for (const { packageId, running, reason } of Object.values(states)) {
+        if (isOut ? running : reason === NOT_A_MEMBER) follow(dataContext.dataContextId, packageId);
+      }
+    }
+  });
+  // What a role rests on comes in any order, and an accepted invite brings it without an event.
+  for (const table of [GroupMembers, Groups, Users, Invites]) {
+    const { tableName } = table(personal);
+    userContext.subscribeToDataChangedAcrossAllGroups(tableName, () => void followMemberships());
+  }
+
   /** A group that the user has restored has its packages already, and no change tells of them. */
   const knownContexts = new WeakSet(packageDataContexts(userContext));
   userContext.groupIds.subscribe(async () => {
@@ -138,6 +160,7 @@ export function followPackageChanges(
     if (userContext.disposed) return clearInterval(retries);
     const sharedStoreIds = connections.getLinks().flatMap((link) => link.sharedStoreIds);
     fetchMissingFiles({ sharedStoreIds });
+    void followMemberships(); // a load may have been under way
   }, RETRY_INTERVAL_MS).unref();
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
@@ -199,7 +222,8 @@ export async function runSelectedVersion(
     if (loader.getPackageRuntimeState(packageId)) await loader.unloadPackage(packageId);
     return;
   }
-  if (row.disabled) return void (await loader.loadPackage(row)); // which stops it, and says why
+  if (row.disabled || (await isFormerMember(dataContext)))
+    return void (await loader.loadPackage(row, { force: true })); // which stops it, and says why
   const { activePackageVersionId } = getEffectivePackagePrefs(
     row,
     await readValidPackagePrefs(row, dataContext),

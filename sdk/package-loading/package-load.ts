@@ -14,6 +14,7 @@ import {
   selectLocalBundle,
   storeManifest,
 } from './bundles';
+import { isFormerMember, NOT_A_MEMBER } from './former-member';
 import type { LoadGuard } from './load-turns';
 import { assertPackageVersionRunnable } from './runnable';
 import type { PackageInstance, RunningPackages } from './running-packages';
@@ -82,6 +83,11 @@ export class PackageLoad {
     const { dataContext, running } = this.#services;
     const row = this.#row;
     await running.stopsSettled(row.packageId);
+    if (await isFormerMember(dataContext)) {
+      this.#guard.assertCurrent();
+      await running.unload(row.packageId, { reason: NOT_A_MEMBER });
+      return undefined;
+    }
     const { packageVersionId = row.activePackageVersionId, localPath, isChosen } = this.#options;
     const version = await readPackageVersion(dataContext, packageVersionId);
     this.#version = version;

@@ -2,6 +2,7 @@
 // asked before any of that code runs, once for each group: also in their own, which can get other Admins.
 import type { DataContext } from '../../../sdk/context/data-context';
 import { groupUserVar, type PersistentVar } from '../../../sdk/data/settings/persistent-var';
+import { isFormerMember } from '../../../sdk/package-loading/former-member';
 
 /** The user's answer. It lies in their personal store, where neither the group's members nor its packages can write. */
 export function consentToApps(group: DataContext): PersistentVar<boolean> {
@@ -10,6 +11,7 @@ export function consentToApps(group: DataContext): PersistentVar<boolean> {
 
 export async function mayRunScreens(store: DataContext): Promise<boolean> {
   if (!store.groupId) return true;
+  if (await isFormerMember(store)) return false; // whatever they had answered
   const consent = consentToApps(store);
   await consent.ensureLoaded();
   return consent();

@@ -1,11 +1,9 @@
 import { getDefaultDataContext } from '../../../sdk/context/current';
 import type { DataContext } from '../../../sdk/context/data-context';
-import { getUserRole } from '../../../sdk/data/authority/authority';
 import { Groups } from '../../../sdk/data/groups/groups';
-import { membershipOf } from '../../../sdk/data/groups/members';
 import { Packages } from '../../../sdk/data/packages/packages';
 import type { PersistentVar } from '../../../sdk/data/settings/persistent-var';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { isFormerMember } from '../../../sdk/package-loading/former-member';
 import { plainFailure } from '../../base/plain-failure';
 import { consentToApps, mayRunScreens } from './consent';
 import { registerRoutesOf } from './routes-bundles';
@@ -21,7 +19,7 @@ export interface MissingRoutesReason {
 /** Tries once more to load a package's routes, and tells what is in the way. */
 export async function explainMissingRoutes(packageId: string): Promise<MissingRoutesReason> {
   const dataContext = await getDefaultDataContext();
-  if (await isRemovedFrom(dataContext)) {
+  if (await isFormerMember(dataContext)) {
     return {
       heading: `You are no longer a member of ${await nameOf(dataContext)}`,
       text: 'What you have of it stays on your devices, but its apps do not run any more.',
@@ -52,12 +50,4 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
 
 async function nameOf(group: DataContext): Promise<string> {
   return (await Groups(group).get(group.dataContextId))?.name || 'this group';
-}
-
-/** Without a row of ours, the group's members may still be on their way to a new device. */
-async function isRemovedFrom({ groupId, userContext }: DataContext): Promise<boolean> {
-  if (!groupId) return false;
-  const { userId } = userContext;
-  if ((await getUserRole(groupId, userId)) !== GroupMemberRole.None) return false;
-  return (await membershipOf(userContext.getDataContext(groupId), userId)) !== undefined;
 }
