@@ -5,6 +5,7 @@ import type { PackageBuild } from './build';
 import type { PackageFeeds } from './inbound/feeds';
 import type { IsolateLimits } from './limits';
 import type { Launch } from './process/launcher';
+import type { Caller } from './process/worker-process';
 import type { StartQueue } from './start-queue';
 
 /** What all the runtimes of a host share. */
@@ -20,6 +21,8 @@ export interface RuntimeServices extends HostServices {
   /** Nothing unless the provider is installed in this runtime. */
   resolveEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined;
   notifyHealth(packageId: string): void;
+  /** While an event is being emitted that somebody else's call has led to: those who hear it here act for them too. */
+  emitter?: Caller;
 }
 
 /** A package's place in a runtime. It outlives the builds, and so do the subscriptions to it. */

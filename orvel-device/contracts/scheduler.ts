@@ -1,3 +1,4 @@
+import { isForLocalUser } from '../../sdk/contracts/provider/dispatch-authority';
 import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
 import {
   getSchedulerContractDefinition,
@@ -21,9 +22,12 @@ export function provideScheduler(): void {
       tools: {
         schedule: {
           accessLevel,
-          run: async (request, context) => ({
-            scheduleId: await scheduler.schedule(ownerOf(context), request),
-          }),
+          async run(request, context) {
+            const { incomingCallContext: call } = context;
+            const callerUserId = isForLocalUser(call) ? undefined : call.callerUserId;
+            const scheduling = { ...request, callerUserId };
+            return { scheduleId: await scheduler.schedule(ownerOf(context), scheduling) };
+          },
         },
         cancel: {
           accessLevel,

@@ -18,6 +18,7 @@ import { hasTool, wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
+export type Scheduling = ScheduleRequest & Pick<Schedule, 'callerUserId'>;
 
 /**
  * A device that was off for a month would otherwise wake all that is overdue at once. It holds for
@@ -106,8 +107,8 @@ class Scheduler {
     await this.#review();
   }
 
-  async schedule(owner: ScheduleOwner, request: ScheduleRequest): Promise<string> {
-    const { at, contractId, version, toolName, payload } = request;
+  async schedule(owner: ScheduleOwner, request: Scheduling): Promise<string> {
+    const { at, contractId, version, toolName, payload, callerUserId } = request;
     if (!Number.isFinite(at) || at > Date.now() + SCHEDULER_MAX_DELAY_MS) {
       throw new Error('A schedule needs a time that is at most 366 days ahead');
     }
@@ -129,6 +130,7 @@ class Scheduler {
       at,
       dueAt: at,
       misses: 0,
+      callerUserId,
     });
     void this.#review();
     return scheduleId;

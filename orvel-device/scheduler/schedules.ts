@@ -16,6 +16,10 @@ const scheduleSchema = z.object({
     .number()
     .optional()
     .describe('The first miss since its package was last in the store'),
+  callerUserId: z
+    .string()
+    .optional()
+    .describe('Who had it scheduled from a device of theirs. Absent for the user of this one'),
 });
 export type Schedule = z.infer<typeof scheduleSchema>;
 

@@ -17,7 +17,7 @@ export type WakeOutcome =
   /** The tool has not run to its end: its package, worker or group is not there at present. */
   | { kind: 'missed'; error: unknown };
 
-/** Runs a scheduled tool as the user of this device, on the package that scheduled it. */
+/** Runs a scheduled tool on the package that scheduled it, for whoever had called that. */
 export async function wakeTool(userContext: UserContext, schedule: Schedule): Promise<WakeOutcome> {
   const { contractId, dataContextId, packageId, toolName, payload } = schedule;
   const { userId } = userContext;
@@ -26,7 +26,8 @@ export async function wakeTool(userContext: UserContext, schedule: Schedule): Pr
     const dataContext = chooseDataContext(userContext, dataContextId);
     const version = await findVersion(packageLoaderOf(dataContext), schedule);
     const address = { contractId, version, dataContextId, providerPackageId: packageId };
-    const caller = { callerUserId: userId, localUserId: userId, callerPackageId: packageId };
+    const { callerUserId = userId } = schedule;
+    const caller = { callerUserId, localUserId: userId, callerPackageId: packageId };
     const context = { ...caller, dataContext };
     endpoint = await resolveEndpointIn(dataContext, {
       ...address,

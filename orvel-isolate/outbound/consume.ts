@@ -50,11 +50,17 @@ function readCall(message: unknown, { services }: PackageBuild): ContractCall {
   return call;
 }
 
-/** A subscription is the package's own, so its deliveries act for the user of this device. */
+/**
+ * A subscription is the package's own, so its deliveries act for the user of this device, unless somebody else
+ * has led to them.
+ */
 function subscribe(call: ContractCall, { build, deliveries }: HostCallOrigin): Promise<void> {
-  const caller = { callerUserId: build.services.options.getLocalUserContext()?.userId };
+  const { services } = build;
+  const caller = { callerUserId: services.options.getLocalUserContext()?.userId };
   return deliveries.begin(notifyHandlerName(call), async (deliver) => {
-    const { endpoint } = await send(call, build, caller, ({ value }) => deliver(value, caller));
+    const { endpoint } = await send(call, build, caller, ({ value }) =>
+      deliver(value, services.emitter ?? caller),
+    );
     return () => endpoint.dispose();
   });
 }

@@ -15,7 +15,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { tableWatchHandlerName, variableWatchHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
 import type { Caller } from '../process/worker-process';
-import { tableGatewayOf, variableGatewayOf } from '../services';
+import { isForUser, tableGatewayOf, variableGatewayOf } from '../services';
 import { assertMaySign } from '../signed-writes';
 import { consume } from './consume';
 import type { Deliveries } from './deliveries';
@@ -127,7 +127,7 @@ function countVariable({ slot: { variableKeys }, services }: PackageBuild, key: 
   variableKeys.add(key);
 }
 
-function emitEvent(call: z.infer<typeof emission>, { build }: HostCallOrigin): void {
+function emitEvent(call: z.infer<typeof emission>, { build, caller }: HostCallOrigin): void {
   const { contractId, version, eventName: name, payload } = call;
   const contract = findContractEntry(build.manifest.provides, contractId, version);
   const event = contract?.events.find((each) => each.name === name);
@@ -135,7 +135,13 @@ function emitEvent(call: z.infer<typeof emission>, { build }: HostCallOrigin): v
   if (event.payloadFields.length > 0) {
     checkRecord(event.payloadFields, payload ?? {}, `Invalid payload for event '${name}'`);
   }
-  build.slot.feeds.publish(build, contract, { member: 'event', name }, payload);
+  const { services } = build;
+  services.emitter = isForUser(services, caller?.callerUserId) ? undefined : caller;
+  try {
+    build.slot.feeds.publish(build, contract, { member: 'event', name }, payload);
+  } finally {
+    services.emitter = undefined;
+  }
 }
 
 function publishObservable(call: z.infer<typeof publication>, { build }: HostCallOrigin): void {

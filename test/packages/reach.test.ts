@@ -100,23 +100,27 @@ interface Request {
   key: string;
 }
 
-const inAnnsGroup = { dataContextId: annsGroup };
+type Run = (name: string, request: Request) => Promise<string | undefined>;
+const byAnn: Run = (name, request) => ann.run(name, request, { dataContextId: annsGroup });
+const byEve: Run = (name, request) =>
+  eve.run(name, request, { dataContextId: evesGroup, targetDeviceId });
 
-const passLater = (road: 'schedule' | 'emit') => async (request: Request) => {
-  await ann.run(road, request, inAnnsGroup);
+const passLater = (road: 'schedule' | 'emit', run: Run) => async (request: Request) => {
+  await run(road, request);
   return eventually(async () => {
-    const heard = await ann.run('heard', request, inAnnsGroup);
+    const heard = await run('heard', request);
     assert.ok(heard);
     return heard;
   });
 };
 
 const roads: Record<string, (request: Request) => Promise<string | undefined>> = {
-  'by Eve, who leads the group': (request) =>
-    eve.run('pass', request, { dataContextId: evesGroup, targetDeviceId }),
-  'by Ann, who leads the group': (request) => ann.run('pass', request, inAnnsGroup),
-  'by the scheduler, as Ann': passLater('schedule'),
-  'by a subscription, as Ann': passLater('emit'),
+  'by Eve, who leads the group': (request) => byEve('pass', request),
+  'by the scheduler, for Eve': passLater('schedule', byEve),
+  'by a subscription, for Eve': passLater('emit', byEve),
+  'by Ann, who leads the group': (request) => byAnn('pass', request),
+  'by the scheduler, for Ann': passLater('schedule', byAnn),
+  'by a subscription, for Ann': passLater('emit', byAnn),
 };
 
 test("a group's package reaches nothing of a member beyond that group, whoever calls it", async () => {
@@ -146,16 +150,18 @@ test("a group's package tells others something in Ann's name only when she has r
   const news = { level: 'quiet', title: 'Hello', key: 'news' };
   const [toAnn, toEve] = [ann, eve].map(({ user }) => ({ recipientUserIds: [user.userId] }));
   const refused = /Permission denied: only the user of this device/;
-  const cases: [road: string, name: string, input: object, answer: RegExp][] = [
-    ['by Eve, who leads the group', 'notify', { ...news, ...toEve }, refused],
-    ['by Eve, who leads the group', 'notify', { ...news, ...toAnn }, /"queued":1/],
-    ['by Eve, who leads the group', 'retractNotifications', { key: 'news', ...toEve }, refused],
-    ['by Eve, who leads the group', 'retractNotifications', { key: 'news' }, /"retracted":1/],
-    ['by Ann, who leads the group', 'notify', { ...news, ...toEve }, /"queued":1/],
-  ];
-  for (const [road, name, input, answer] of cases) {
-    const request = { contractId: ids.notificationsContractId, name, input, key: newid() };
-    assert.match((await roads[road]!(request)) ?? '', answer, `${name} ${road}`);
+  for (const [road, pass] of Object.entries(roads)) {
+    const isForAnn = road.includes('Ann');
+    const cases: [name: string, input: object, answer: RegExp][] = [
+      ['notify', { ...news, ...toEve }, isForAnn ? /"queued":1/ : refused],
+      ['notify', { ...news, ...toAnn }, /"queued":1/],
+      ['retractNotifications', { key: 'news', ...toEve }, isForAnn ? /"retracted":/ : refused],
+      ['retractNotifications', { key: 'news' }, /"retracted":/],
+    ];
+    for (const [name, input, answer] of cases) {
+      const request = { contractId: ids.notificationsContractId, name, input, key: newid() };
+      assert.match((await pass(request)) ?? '', answer, `${name} ${road}`);
+    }
   }
 });
 
