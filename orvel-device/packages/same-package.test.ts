@@ -169,6 +169,8 @@ test("a group's package shares the user's variables only with the same package i
       assert.equal(await variablesOf(same).get(diary), 'Nobody knows');
     }
     await Packages(person.personal).delete(packageId);
+    assert.equal(await variablesOf(trap).get(diary), 'Ha');
+    assert.equal(await variablesOf(work).get(diary), 'Nobody knows');
   }
   assert.ok(!heard.includes('Nobody knows'));
 });

@@ -4,21 +4,36 @@ import { signedByKey } from '../crypto/signatures';
 import { verifyPackageAuthorSignature } from '../data/packages/author';
 import { type Package, Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
+import { userVar } from '../data/settings/persistent-var';
+import { updateVariable } from '../data/settings/update-variable';
+import { UNASKED } from '../orm/unasked';
 import { readPackageVersion } from './package-load';
 
 /**
- * Whether a package of this store may use the variables that the user keeps under its id for all stores. In a
- * group it may not while the user has another package of that id.
+ * Whether a package of this store may use the variables that the user keeps under its id for all stores. What the
+ * user's own package has used stays out of reach of another that a group has under that id, also once it is uninstalled.
  */
 export async function sharesUsersVariables(
   dataContext: DataContext,
   packageId: string,
 ): Promise<boolean> {
-  const { userDataContext } = dataContext.userContext;
-  const own = dataContext.groupId && (await Packages(userDataContext).get(packageId));
-  if (!own) return true;
+  const { groupId, userContext } = dataContext;
+  const { userDataContext } = userContext;
+  const own = await Packages(userDataContext).get(packageId);
+  const keyOfOwn = userVar<string>(`packageVariablesKey_${packageId}`, {
+    decision: UNASKED,
+    userContext,
+  });
+  await keyOfOwn.ensureLoaded();
+  if (!groupId) {
+    if (own && keyOfOwn() !== own.publishPublicKey)
+      await updateVariable(keyOfOwn, () => own.publishPublicKey);
+    return true;
+  }
+  const publishPublicKey = own?.publishPublicKey ?? keyOfOwn();
+  if (publishPublicKey === undefined) return true;
   await packageLoaderOf(dataContext).loadsSettled(packageId); // start hooks may ask before it counts as running
-  return runsSameAs(userDataContext, own, dataContext);
+  return runsSameAs(userDataContext, { packageId, publishPublicKey }, dataContext);
 }
 
 /**
