@@ -127,14 +127,15 @@ test('a call that goes wrong fails alone', async () => {
   assert.deepEqual(isolate.healthOf(notes), { status: 'running', processId });
 });
 
-test('a tool whose catalog row is quarantined is not run', async () => {
+test('a tool runs on though a member has spoilt its catalog row', async () => {
   const spoilt = guestPackage();
   const caller = await isolate.load(spoilt);
   await caller.run('echo');
   const [toolId] = toolCatalogIds({ ...spoilt, toolName: 'echo' });
   const row = await Tools(dataContext).get(toolId!);
   await Tools(dataContext).save({ ...row!, catalogState: 'quarantined', catalogReason: 'spoilt' });
-  await assert.rejects(caller.run('echo'), /Quarantined tool identity/);
+  await caller.run('echo');
+  assert.equal((await Tools(dataContext).get(toolId!))?.catalogState, 'resolved');
 });
 
 test('the package and its consumers share the rows of a contract table', async () => {
