@@ -106,8 +106,11 @@ setPackageNetworkPolicy(group.dataContextId, packageId, {
   ],
 });
 for (const [secretVar, value] of Object.entries({ token: SECRET, lines: `${SECRET}\nmore` })) {
-  const name = `${packageId}_${secretVar}`;
-  await PersistentVars(device.personal).save({
+  await fillIn(`${packageId}_${secretVar}`, value);
+}
+
+function fillIn(name: string, value: string) {
+  return PersistentVars(device.personal).save({
     persistentVarId: deterministicPvarId(name),
     name,
     scope: 'user',
@@ -216,6 +219,32 @@ test('a credential follows a redirect on its own host, and never comes back once
     assert.equal(received.length, 1);
   }
   await assert.rejects(send('/redirect?status=302'), /redirected more than 10 times/);
+});
+
+test('a site that only a later version names gets a secret once the user has saved that again', async () => {
+  const updated = newid();
+  const declare = (...allowedHosts: string[]) =>
+    setPackageNetworkPolicy(group.dataContextId, updated, {
+      allowedHosts,
+      credentials: [{ ...credential, ref: 'main', secretVar: 'token' }],
+    });
+  const keyAt = async (host: string) => {
+    await send(`https://${host}/`, { credentialRef: 'main' }, httpAs(updated));
+    return received[0]?.key;
+  };
+  const secret = await fillIn(`${updated}_token`, SECRET);
+  declare('api.test');
+  assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
+
+  declare('api.test', 'cdn.test');
+  await assert.rejects(keyAt('cdn.test'), /If you trust cdn\.test with it, enter it again/);
+  // As after a change of the user's key.
+  await PersistentVars(device.personal).replaceEncryptedValue(secret, secret.value.value);
+  await assert.rejects(keyAt('cdn.test'), /Permission denied/);
+  assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
+  await fillIn(`${updated}_token`, SECRET);
+  assert.equal(await keyAt('cdn.test'), `Key ${SECRET}`);
+  assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
 });
 
 test('a request ends at the body limit, at its deadline, or when its own package cancels it', async () => {

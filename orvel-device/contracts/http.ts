@@ -7,6 +7,7 @@ import { getPersistentVar } from '../../sdk/data/settings/persistent-vars-table'
 import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { AccessLevel } from '../../sdk/system/levels';
 import { PackageRequests, type SecretReader } from '../http/package-requests';
+import { assertIsSavedFor } from '../http/secret-hosts';
 import { readDeclaredNetwork } from '../packages/descriptions';
 import { ownsPackageSecrets } from '../packages/same-package';
 import { getDeviceRuntime } from '../runtime/device-runtime';
@@ -68,21 +69,26 @@ function secretReaderOf(dataContext: DataContext): SecretReader {
   const { userContext, dataContextId } = dataContext;
   const getSecretKey = () =>
     getDeviceRuntime(userContext).connectionManager.localDevice.keys.secretKey;
-  return async (packageId, name, scope) => {
-    const read = async (storedName: string) => {
-      const variable = await getPersistentVar(storedName, userContext.userDataContext);
-      return variableText(variable?.scope === scope ? variable : undefined, (value) =>
-        decryptDataForGroup(value, undefined, getSecretKey),
-      );
-    };
+  const read = async (storedName: string, scope: string) => {
+    const variable = await getPersistentVar(storedName, userContext.userDataContext);
+    if (variable?.scope !== scope) return undefined;
+    const text = await variableText(variable, (value) =>
+      decryptDataForGroup(value, undefined, getSecretKey),
+    );
+    return text ? { variable, text } : undefined;
+  };
+  return async (packageId, name, scope, destination) => {
     const commonName = packageScopedPersistentVarName(packageId, name);
     const groupsName = `${commonName}_${dataContextId}`;
-    const groupsSecret = await read(groupsName);
-    const secret = groupsSecret || (await read(commonName));
-    if (!secret || groupsSecret || (await ownsPackageSecrets(dataContext, packageId)))
-      return secret;
-    throw new Error(
-      `Permission denied: "${commonName}" is kept for another group's package of this id. For this group's, set the ${scope} variable "${groupsName}"`,
-    );
+    const groupsSecret = await read(groupsName, scope);
+    const secret = groupsSecret ?? (await read(commonName, scope));
+    if (!secret) return '';
+    if (!groupsSecret && !(await ownsPackageSecrets(dataContext, packageId))) {
+      throw new Error(
+        `Permission denied: "${commonName}" is kept for another group's package of this id. For this group's, set the ${scope} variable "${groupsName}"`,
+      );
+    }
+    await assertIsSavedFor(destination, secret.variable, userContext);
+    return secret.text;
   };
 }

@@ -9,7 +9,8 @@ export interface Credential {
 
 export interface SendOptions {
   allowedHosts: readonly string[];
-  credential?: Credential;
+  /** Asked once the package may reach that host. */
+  credentialFor(host: string): Promise<Credential | undefined>;
   signal: AbortSignal;
   /** Told of each piece of the answer that is kept. It ends the request by throwing. */
   hold(byteCount: number): void;
@@ -23,11 +24,12 @@ const BODY_HEADERS = ['content-type', 'content-encoding', 'content-language'];
 /** Follows redirects itself, so that each address is checked before anything is sent to it. */
 export async function sendRequest(
   request: EncodedRequest,
-  { allowedHosts, credential, signal, hold }: SendOptions,
+  { allowedHosts, credentialFor, signal, hold }: SendOptions,
 ): Promise<HttpResponse> {
   let { method, body } = request;
   let url = allowedUrl(request.url, undefined, allowedHosts);
   const headers = new Headers(request.headers);
+  const credential = await credentialFor(url.hostname);
   if (credential) headers.set(credential.header, credential.value);
 
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
