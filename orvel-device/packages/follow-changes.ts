@@ -28,9 +28,9 @@ import {
   readValidPackagePrefs,
   resolveDevicePackageVersion,
 } from '../../sdk/package-loading/version-resolver';
-import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
+import { Throttle } from '../../sdk/util/throttle';
 import type { HeardStores } from '../mesh/heard-stores';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
@@ -43,6 +43,8 @@ import { approveRenamedPackage, restoreSelectedRelease } from './removed-package
 import { followGroup } from './selection';
 
 const RETRY_INTERVAL_MS = 30_000;
+/** A large group brings its members one by one, and each changes who counts. */
+const MEMBERSHIPS_PAUSE_MS = 1000;
 
 export interface PackageNetwork {
   readonly connectionManager: Pick<
@@ -118,7 +120,7 @@ export function followPackageChanges(
   }
 
   /** A group's packages end with the user's membership, and begin again with it. */
-  const followMemberships = coalesce(async () => {
+  async function followMemberships(): Promise<void> {
     for (const dataContext of userContext.groupDataContexts.values()) {
       const isOut = await isFormerMember(dataContext).catch(() => false); // a damaged store says so elsewhere
       const states = dataContext.packageLoader?.getPackageRuntimeStates() ?? {};
@@ -126,11 +128,12 @@ export function followPackageChanges(
         if (isOut ? running : reason === NOT_A_MEMBER) follow(dataContext.dataContextId, packageId);
       }
     }
-  });
+  }
+  const memberships = new Throttle(() => void followMemberships(), MEMBERSHIPS_PAUSE_MS);
   // What a role rests on comes in any order, and an accepted invite brings it without an event.
   for (const table of [GroupMembers, Groups, Users, Invites]) {
     const { tableName } = table(personal);
-    userContext.subscribeToDataChangedAcrossAllGroups(tableName, () => void followMemberships());
+    userContext.subscribeToDataChangedAcrossAllGroups(tableName, () => memberships.request());
   }
 
   /** A group that the user has restored has its packages already, and no change tells of them. */
@@ -160,7 +163,7 @@ export function followPackageChanges(
     if (userContext.disposed) return clearInterval(retries);
     const sharedStoreIds = connections.getLinks().flatMap((link) => link.sharedStoreIds);
     fetchMissingFiles({ sharedStoreIds });
-    void followMemberships(); // a load may have been under way
+    memberships.request(); // a load may have been under way
   }, RETRY_INTERVAL_MS).unref();
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
