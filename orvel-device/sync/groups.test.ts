@@ -488,6 +488,28 @@ test('with a removed Admin go those who were in on his word alone, and not what 
   assert.equal((await Groups(group).get(group.dataContextId))?.publicRole, Reader);
 });
 
+test('whoever keeps those whom an Admin had let in keeps also somebody whom another had removed in vain', async () => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  const { dataContextId: groupId } = group;
+  const [cat, mo, dan] = [newIdentity('Cat'), newIdentity('Mo'), newIdentity('Dan')];
+  await addMember(group, cat, Admin);
+  await delay(5); // Cat has led for longer
+  await addMember(group, mo, Admin);
+  await converge(a, b);
+  await addMember(b.dataContext, dan, Writer);
+  await converge(a, b);
+  const now = Date.now();
+  const removalBy = (signer: Identity, member: Identity, signedAt: number) =>
+    membershipChange(signedMembership(groupId, signer, member, None, { deleted: true, signedAt }));
+  await a.receive([removalBy(mo, dan, now + 2)], mo.user);
+  const members = GroupMembers(group);
+  assert.equal(await members.roleOf(dan.userId), None);
+  await members.signAndSave({ ...(await members.findOne({ userId: bob.userId }))!, role: Writer });
+  await a.receive([removalBy(cat, mo, now + 1)], cat.user);
+  await a.sync.settle();
+  assert.equal(await members.roleOf(dan.userId), Writer);
+});
+
 test('a member cannot promote himself, nor pass an old grant off as new', async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const oldGrant = await GroupMembers(group).findOne({ userId: bob.userId });

@@ -128,8 +128,11 @@ test('a client runs tools and uses a table, within what contract and catalog all
   await assert.rejects(client.call('run', 'echo', { text: 1 }), /validation failed for echo: text/);
   await assert.rejects(client.call('run', 'nothing'), /does not provide tool 'nothing'/);
   await assert.rejects(client.call('send', 'nonsense'), /Malformed contract call/);
-  await host.call('quarantine', 'echo');
-  await assert.rejects(client.call('run', 'echo', { text: 'a' }), /Quarantined tool identity/);
+  await host.call('quarantine', 'echo'); // as any other member could
+  assert.deepEqual(await client.call('run', 'echo', { text: 'b' }), {
+    text: 'b',
+    edition: 'first',
+  });
 });
 
 test('subscriptions outlive every loss of the socket, and never double', async (t) => {

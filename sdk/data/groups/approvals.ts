@@ -11,6 +11,7 @@ import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { isRenewalOf, timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
+import { isSignedByUser } from '../users/signing';
 import type { GroupMember, MembershipChange } from './members';
 import { hasLeft, isOver } from './membership';
 import { MembershipHistory } from './membership-history';
@@ -55,6 +56,19 @@ export async function settleApprovals(
   const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
   // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
   if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
+  await signBeneathOthers(group, publicKey);
+}
+
+/** For whomever they had let in, and others have removed since: if that falls, they are a member again. */
+async function signBeneathOthers(group: DataContext, publicKey: string): Promise<void> {
+  const { members } = authorityTables(group);
+  const me = await group.userContext.getMe();
+  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey)) ?? []) {
+    if (isOver(word) || word.groupId !== group.dataContextId) continue;
+    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
+    if (!member || !isOver(member) || isSignedByUser(member, me)) continue;
+    await members.signBeneath(word, word, timeOfTakingBack(word));
+  }
 }
 
 /** Since they left, what others had given has taken the place of the roles that they gave last. */
