@@ -11,14 +11,13 @@ import {
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
-import { isSignedByUser } from '../../../sdk/data/users/signing';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
-import { inPackageTurn, isWritersProposal, mayResign, otherDataContexts } from '../contexts';
+import { inPackageTurn, isWritersProposal, mayResign } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
 import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
@@ -144,6 +143,7 @@ async function register(
   { personalContext, resolveSigningPublicKey }: KeyOptions,
   changesOf: (existing?: Package) => Partial<Package>,
 ): Promise<AddedPackage> {
+  const { userDataContext } = dataContext.userContext;
   await readBundles(deps, localPath); // a folder that was never built must leave no row behind
   await inPackageTurn(dataContext, packageId, async () => {
     const existing = await Packages(dataContext).get(packageId);
@@ -155,7 +155,10 @@ async function register(
         packageId,
         packageName: name,
         isNewPackage: isNew,
-        existingPublishPublicKey: await findPinnedKey(dataContext, packageId),
+        // Not from another group: anybody can have a row under the id in theirs, and would release the next version.
+        existingPublishPublicKey: (
+          await Packages(userDataContext).get(packageId)
+        )?.publishPublicKey,
         resolveSigningPublicKey,
       }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
@@ -182,21 +185,6 @@ async function register(
     packageVersion: installed.packageVersion,
     warning: installed.warning,
   };
-}
-
-/**
- * From another store of the user's, if they have chosen the package there. Anybody can have a row under its id in a group
- * of their own, and would release the next version.
- */
-async function findPinnedKey(dataContext: DataContext, packageId: string) {
-  const me = await dataContext.userContext.getMe();
-  for (const context of otherDataContexts(dataContext)) {
-    const row = await Packages(context).get(packageId);
-    const isChosen = row && (!context.groupId || isSignedByUser(row, me));
-    const key = isChosen && row.publishPublicKey.trim();
-    if (key) return key;
-  }
-  return undefined;
 }
 
 function folderNameOf(address: string): string {
