@@ -6,6 +6,7 @@ import { GroupMembers } from '../../sdk/data/groups/members';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { openGroupStore } from '../../test/support/group-store';
 import { inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
@@ -15,6 +16,9 @@ import {
   openPerson,
   signedMembership,
 } from '../../test/support/people';
+import { converge } from '../../test/support/synced-stores';
+import { trackedStoreOf } from '../store/past-versions';
+import { noteReading } from '../sync/apply/heard-since';
 import { inviteIdOf } from './invite-rows';
 import { revoke } from './issuing';
 import { applyMessage } from './receiving';
@@ -52,7 +56,7 @@ async function inviteByBen() {
     await GroupMembers(store).save(said);
   };
   return {
-    ...{ ben, bens, context, dan, invite, say },
+    ...{ ann, ben, bens, context, dan, invite, say },
     accept: () => applyMessage(context, { message: accepted, sender: by, box }),
     statusOf: async () => (await context.rows.get(invite.inviteId))?.status,
   };
@@ -76,4 +80,21 @@ test('whoever is no Admin any more cannot revoke the invite of somebody whom oth
   await assert.rejects(revoke(context, invite), /others have let this person in/);
   assert.equal((await accept()).reply, undefined);
   assert.equal(await statusOf(), 'accepted');
+});
+
+test('a yes waits for whoever may know that the removal of its sender does not count', async () => {
+  const { accept, ann, ben, bens, dan, statusOf } = await inviteByBen();
+  const { dataContextId: groupId } = bens;
+  await converge(await openGroupStore(ann, groupId), await openGroupStore(ben, groupId));
+  const mo = newIdentity('Mo');
+  await addMember(bens, mo, Admin);
+  const { groupMemberId } = (await GroupMembers(bens).findOne({ userId: dan.userId }))!;
+  const about = { groupMemberId, signedAt: Date.now() + 5000, deleted: true };
+  await GroupMembers(bens).save(signedMembership(groupId, mo, dan, None, about));
+  assert.deepEqual([(await accept()).isDeferred, await statusOf()], [true, 'pending']);
+
+  const store = (await trackedStoreOf(GroupMembers(bens)))!;
+  noteReading(store, { ...ann.user, deviceId: newid() }, store.log.latestAppliedAt());
+  assert.ok((await accept()).reply);
+  assert.equal(await statusOf(), 'revoked');
 });

@@ -28,6 +28,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { approveRequest, isRevoked } from './answering';
 import { addContact, isSamePerson, presentIdentityOf } from './contacts';
+import { mayRemovalFall } from './ended-grant';
 import {
   acceptanceOf,
   declineOf,
@@ -445,10 +446,17 @@ async function takeAcceptance(
     Boolean(await roleOf(userContext, groupId, counterpart)) ||
     (await isToBeGivenBack(userContext, groupId, row));
   const isOver = status === 'revoked' || status === 'expired' || status === 'declined';
-  // A new device has the invite before it has the group.
-  if (!isMember && !isOver && !(await heard.has([userContext.userId, groupId]))) return DEFERRED;
-  // Others may have kept them, of which whoever has left the group or put it away hears nothing.
-  const mayBeMember = isMember || (!isOver && !(await isInGroup(userContext, groupId)));
+  let mayBeMember = isMember;
+  if (!isMember && !isOver) {
+    // A new device has the invite before it has the group.
+    if (!(await heard.has([userContext.userId, groupId]))) return DEFERRED;
+    // Others may have kept them, of which whoever has left the group or put it away hears nothing.
+    mayBeMember = !(await isInGroup(userContext, groupId));
+    const { userId } = counterpart;
+    if (!mayBeMember && (await mayRemovalFall(userContext.getDataContext(groupId), userId))) {
+      return DEFERRED;
+    }
+  }
   // On another device, the user may have revoked it since, which stands. That it has run out there does not.
   const writtenAt = row.createdAt.getTime() + 1000;
   if (mayBeMember && isUndecided(row)) await accept({ writtenAt });
