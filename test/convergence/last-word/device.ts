@@ -128,7 +128,8 @@ export class Device {
 
   /** Does something as this device: by its clock, and with its user's keys. */
   run<Result>(work: () => Promise<Result>): Promise<Result> {
-    return acting.run(this, () => withClock(this.now, () => withSecretsOf(this.identity, work)));
+    const clock = { now: this.now, trueTime: () => this.#world.time };
+    return acting.run(this, () => withClock(clock, () => withSecretsOf(this.identity, work)));
   }
 
   /** In the order of a host's start: all that it does by itself comes before it reads any other device. */
