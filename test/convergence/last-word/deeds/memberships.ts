@@ -179,13 +179,12 @@ async function invite(
   try {
     return (await inviteDirectly(inviteContext, about)).nonce;
   } catch (error) {
-    // They have used a link since they were removed, and an invite that was cut short has let them in again.
-    const known = [...device.countedOf({})].filter(
-      ({ thing }) => thing.name === roleThing(team, member).name,
+    // They had said yes to an earlier invite or used a link, and one that was cut short has let them in again.
+    const { accepted } = guestbookOf(team);
+    const hasAccepted = [...device.countedOf({})].some(
+      (act) => act.thing.name === roleThing(team, member).name && accepted.has(act),
     );
-    const latest = known.toSorted((one, other) => one.at - other.at).at(-1);
-    const hasCome = latest !== undefined && guestbookOf(team).accepted.has(latest);
-    if (!hasCome || !/is already a member/.test(String(error))) throw error;
+    if (!hasAccepted || !/is already (a member of|invited to)/.test(String(error))) throw error;
     return undefined;
   }
 }
