@@ -32,6 +32,7 @@ import {
 import { followPackageChanges } from './follow-changes';
 import { PackageManager } from './package-manager';
 import { isPackageOfGroup, ownsPackageSecrets } from './same-package';
+import { hasUsersBuilds } from './source/install-bundles';
 
 const publisher = newKeys();
 const pinned = { publishPublicKey: publisher.publicKey };
@@ -173,6 +174,32 @@ test("a group's package shares the user's variables only with the same package i
     assert.equal(await variablesOf(work).get(diary), 'Nobody knows');
   }
   assert.ok(!heard.includes('Nobody knows'));
+});
+
+test("a release that an Admin's device has signed for others gets nothing of the Admin's own package", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { packageId } = await storePackage(person.personal);
+  assert.equal(await ownsPackageSecrets(person.personal, packageId), true);
+  const group = loadingIn(await foundGroup(person));
+  const { store, loader } = group;
+  const diary = { packageId, scope: 'user', name: 'diary' } as const;
+  const variables = loadingIn(person.personal).runtime().options.persistentVarGateway!;
+  await variables.set(diary, 'Nobody knows');
+  const reached = async () => [
+    await isPackageOfGroup(store, packageId, person.userId),
+    await ownsPackageSecrets(store, packageId),
+    (await group.runtime().options.persistentVarGateway!.get(diary)) !== undefined,
+    await hasUsersBuilds(store, packageId),
+  ];
+
+  const { row } = await storePackage(store, { packageId, providerSource: 'theirs()' });
+  await loader.loadPackage(row);
+  assert.deepEqual(await reached(), [false, false, false, false]);
+
+  const draft = { providerSource: 'own()', version: '1.1.0', versionTag: 'dev' };
+  const { packageVersionId } = await storeVersion(store, packageId, draft);
+  await loader.loadPackage(row, { force: true, packageVersionId, isChosen: true });
+  assert.deepEqual(await reached(), [true, true, true, true]);
 });
 
 test("a group's privileged package runs only in the versions that the user has installed too", async (t) => {

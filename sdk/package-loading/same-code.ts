@@ -1,6 +1,5 @@
 import type { DataContext } from '../context/data-context';
 import { packageLoaderOf } from '../contracts/catalog/describe';
-import { signedByKey } from '../crypto/signatures';
 import { verifyPackageAuthorSignature } from '../data/packages/author';
 import { type Package, Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
@@ -8,6 +7,7 @@ import { userVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import { UNASKED } from '../orm/unasked';
 import { readPackageVersion } from './package-load';
+import { isOwnBuild } from './users-choice';
 
 /**
  * Whether a package of this store may use the variables that the user keeps under its id for all stores. What the
@@ -38,7 +38,7 @@ export async function sharesUsersVariables(
 
 /**
  * Whether the code that runs here is what the other store has under the id: a release of the same
- * publisher, or the very same build. What the user has put here is theirs in any case.
+ * publisher, or the very same build. What the user has made is theirs in any case.
  */
 export async function runsSameAs(
   other: DataContext | undefined,
@@ -51,8 +51,7 @@ export async function runsSameAs(
   // The row can have changed, or been exchanged, since the code was started.
   if (!version || !loader.isRunningBuildOf(version)) return false;
   if (verifyPackageAuthorSignature(version, publishPublicKey).valid) return true;
-  const me = await dataContext.userContext.getMe();
-  if (me && signedByKey(version) === me.publicKey) return true;
+  if (await isOwnBuild(version, dataContext.userContext)) return true;
 
   const { packageBundleFileHash } = version;
   const same = other && (await PackageVersions(other).list({ packageId, packageBundleFileHash }));

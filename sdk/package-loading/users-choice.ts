@@ -31,10 +31,10 @@ async function isInPersonalStore(
 }
 
 /**
- * The user's signature on the row says so only of a dev version: an Admin's device also signs what others have
- * released, to pass it on to a group or to put it back there.
+ * Whether the user has made this version. Their signature on the row says so only of a dev version: an Admin's
+ * device also signs what others have released, to pass it on to a group or to put it back there.
  */
-async function isOwnBuild(
+export async function isOwnBuild(
   version: PackageVersion,
   userContext: DataContext['userContext'],
 ): Promise<boolean> {

@@ -1,7 +1,6 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { packageLoaderOf } from '../../../sdk/contracts/catalog/describe';
 import type { PackageReloadOutcome } from '../../../sdk/contracts/system/packages-shape';
-import { signedByKey } from '../../../sdk/crypto/signatures';
 import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
 import { rememberDevBuild } from '../../../sdk/data/packages/dev-build';
 import { Packages } from '../../../sdk/data/packages/packages';
@@ -12,6 +11,7 @@ import {
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import type { PackageInstance } from '../../../sdk/package-loading/running-packages';
+import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import type { AppNav } from '../../../sdk/system/app-nav';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -114,7 +114,8 @@ export async function installAllPackageBundles(
 
 /**
  * Whether the user works on the package in this store. Their folders serve all their stores, so a
- * member who adds a row with its id would else be sent their builds, unreleased ones too.
+ * member who adds a row with its id would else be sent their builds, unreleased ones too. A release
+ * does not tell: anybody can add one that the user has published.
  */
 export async function hasUsersBuilds(
   dataContext: DataContext,
@@ -122,10 +123,10 @@ export async function hasUsersBuilds(
 ): Promise<boolean> {
   if (!dataContext.groupId || (await readStoredPackageLocalPath(packageId, dataContext)))
     return true;
-  const me = await dataContext.userContext.getMe();
-  if (!me) return false;
-  const versions = await PackageVersions(dataContext).list({ packageId });
-  return versions.some((version) => signedByKey(version) === me.publicKey);
+  for (const draft of await PackageVersions(dataContext).list({ packageId, versionTag: 'dev' })) {
+    if (await isOwnBuild(draft, dataContext.userContext)) return true;
+  }
+  return false;
 }
 
 /** For a version that was stored without being loaded, whose apps would else never show. */
