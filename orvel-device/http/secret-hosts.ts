@@ -42,7 +42,7 @@ export async function assertIsSavedFor(
   );
 }
 
-/** When the user did that: \`modifiedAt\` also changes when a new key of theirs encrypts it. */
+/** When the user did that: `modifiedAt` also changes when a new key of theirs encrypts it. */
 async function savedAt(
   { persistentVarId }: PersistentVarRow,
   { userDataContext }: UserContext,
