@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
+import { Devices } from '../../sdk/data/devices/devices';
 import {
   type GroupMember,
   GroupMembers,
@@ -174,6 +175,32 @@ test('what an invite does by itself undoes no decision about the person that has
     assert.equal(await members.roleOf(bob.userId), roleMeanwhile);
     await members.save(signedMembership(about.groupId, ann, bob, decidedRole, { signedAt }));
     assert.equal(await members.roleOf(bob.userId), decidedRole, event);
+  }
+});
+
+test('whoever was invited again after a removal stays without an answer if they have worked on in the group', async () => {
+  const { None, Writer } = GroupMemberRole;
+  for (const hasWorkedOn of [true, false]) {
+    const [ann, dan] = [await openPerson('Ann'), await openPerson('Dan')];
+    const context = inviteContextOf(ann);
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    await joinGroup(group, dan, Writer);
+    const [a, d] = [await openGroupStore(ann, groupId), await openGroupStore(dan, groupId)];
+    await Users(d.dataContext).save({ ...dan.user });
+    await converge(a, d);
+    await Users(ann.personal).save({ ...dan.user });
+    await setUserTrustLevel(dan.userId, TrustLevel.Known, ann.personal);
+    const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: TrustLevel.Known };
+    await Devices(ann.personal).save({ deviceId: d.deviceId, userId: dan.userId, ...seen });
+    await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: dan.userId }))!);
+    const terms = { groupId, userId: dan.userId, role: Writer };
+    const invite = await withSecretsOf(ann, () => inviteDirectly(context, terms));
+    if (hasWorkedOn) await converge(a, d);
+    await context.rows.change(invite, { expiresAt: new Date() }, ASKED);
+    await tidyInvites(context);
+    const role = await GroupMembers(group).roleOf(dan.userId);
+    assert.equal(role, hasWorkedOn ? Writer : None);
   }
 });
 

@@ -1,11 +1,13 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
+import { Devices } from '../../sdk/data/devices/devices';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { type GroupMember, membershipOf } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isRemoval } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isSignedByUser } from '../../sdk/data/users/signing';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
+import { trackedStoreOf } from '../store/past-versions';
 import { hasLostKey } from './contacts';
 import { type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
@@ -14,6 +16,7 @@ import { admit, findOwnGroup, roleOf } from './membership';
 import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
 import { settleEndedInvites, withdrawGrant } from './taking-back';
 
+const DAY_MS = 86_400_000;
 const KEY_IS_LOST =
   'This person has recovered their account with a new key since. It takes a new invite.';
 
@@ -31,6 +34,12 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   const { heard, userContext, rows } = context;
   const end = (inviteId: string, note?: string) =>
     attempt(context, `end invite ${inviteId}`, () => expire(context, inviteId, note));
+  // A day before, so that the user's other devices, which may not have read from that person, hear of it in time.
+  const expiresAt = { $lte: new Date(Date.now() + DAY_MS) };
+  const given = { direction: 'out', mode: 'direct', status: 'pending', expiresAt } as const;
+  for (const { inviteId } of await rows.table.list(given)) {
+    await attempt(context, `keep the guest of ${inviteId}`, () => acceptIfHere(context, inviteId));
+  }
   const due = await rows.table.list({ status: 'pending', expiresAt: { $lte: new Date() } });
   for (const { inviteId } of due) await end(inviteId);
   for (const { inviteId, counterpart } of await rows.table.list({ status: 'pending' })) {
@@ -83,6 +92,24 @@ async function approveAgain({ heard, rows, userContext }: InviteContext, row: In
   if (!(await heard.has([userContext.userId, row.groupId ?? '']))) return;
   const expiresAt = new Date(Date.now() + INVITE_HISTORY_RETENTION_MS);
   await rows.change(row, { deliveryState: 'queued', expiresAt }, UNASKED);
+}
+
+/**
+ * Whoever was removed and invited again has the group back at once on their devices, and may never think of an answer. So
+ * what these have written to it since counts as a yes.
+ */
+async function acceptIfHere({ rows, userContext }: InviteContext, inviteId: string): Promise<void> {
+  const row = await rows.get(inviteId);
+  if (row?.status !== 'pending' || !row.groupId || !row.counterpart) return;
+  const { counterpart, createdAt, groupId } = row;
+  if (!(await roleOf(userContext, groupId, counterpart))) return;
+  const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
+  const { userId } = counterpart;
+  const devices = await Devices(userContext.userDataContext).list({ userId });
+  const isReadSince = devices.some(
+    ({ deviceId }) => (store?.checkpoints.get(deviceId) ?? 0) > createdAt.getTime(),
+  );
+  if (isReadSince) await rows.resolve(row, 'accepted', {}, UNASKED);
 }
 
 /** With a note that tells why, before its time. */
