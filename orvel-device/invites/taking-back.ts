@@ -297,14 +297,19 @@ export async function findStrandedGrant(
   return isTold ? undefined : known;
 }
 
-/** After an invite or an approval that was cut short, when the user makes it again or declines. */
+/**
+ * After an invite or an approval that was cut short, when the user makes it again or declines. A request for another role
+ * than the one that somebody has had since before has given them nothing.
+ */
 export async function withdrawStrandedGrant(
   context: InviteContext,
-  { groupId, counterpart }: Pick<Invite, 'groupId' | 'counterpart'>,
+  { groupId, counterpart, createdAt, role }: Partial<Invite>,
 ): Promise<void> {
   if (!groupId || !counterpart) return;
   const stranded = await findStrandedGrant(context, groupId, counterpart.userId);
-  if (stranded) await takeBack(stranded);
+  if (!stranded) return;
+  const { signedAt = 0, role: held } = stranded.member;
+  if (!createdAt || signedAt >= createdAt.getTime() || held === role) await takeBack(stranded);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

@@ -487,6 +487,11 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   const request = await rows.add(await admitted(form));
   await denyRequest(context, request);
   assert.equal(await members.roleOf(request.counterpart!.userId), None);
+
+  const held = await admitted(form); // in the list of members, say
+  const createdAt = new Date(Date.now() + 1000);
+  await denyRequest(context, await rows.add({ ...held, role: Admin, createdAt }));
+  assert.equal(await members.roleOf(held.counterpart.userId), Writer);
 });
 
 test('a declined invite takes no role from whom another Admin had let in, of which we hear later', async () => {

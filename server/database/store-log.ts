@@ -60,15 +60,24 @@ export class StoreLog {
   }
 
   async #shorten(): Promise<void> {
-    const { path, key, writer, holdWrites, isHeld } = this.#options;
+    const { writer, holdWrites, isHeld } = this.#options;
     if (isHeld()) {
       this.#hasGrown = true; // to look again: beside a checkpoint, a vacuum could not empty the log
       return;
     }
     const { pageCount, copiedCount } = writer.logLength();
     if (pageCount - copiedCount < PAGES_BETWEEN_CHECKPOINTS) return;
+    await this.#copyToFile();
+    if (pageCount < PAGES_BEFORE_A_PAUSE || this.#isClosed || isHeld()) return;
+    // Most of it is in the file by now, so writes wait only for the rest.
+    const copying = this.#copyToFile();
+    holdWrites(copying);
+    await copying;
+  }
+
+  #copyToFile(): Promise<void> {
+    const { path, key } = this.#options;
     this.#checkpoint = checkpointInThread(path, key);
-    if (pageCount >= PAGES_BEFORE_A_PAUSE) holdWrites(this.#checkpoint.ended);
-    await this.#checkpoint.ended;
+    return this.#checkpoint.ended;
   }
 }
