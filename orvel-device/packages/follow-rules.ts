@@ -3,6 +3,7 @@ import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
 import {
+  byNewestFirst,
   doesTagMatch,
   isNewerVersion,
   isVersionInRange,
@@ -10,6 +11,7 @@ import {
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
+import { mayFollowUnasked } from '../../sdk/package-loading/users-choice';
 import { errorMessage } from '../../sdk/util/errors';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { onceLoaded } from './once-loaded';
@@ -37,16 +39,21 @@ export async function activateBestEligibleVersion(
   if (row.activePackageVersionId && !selected) return unmoved;
   const active = isDev ? undefined : selected;
   const isEligible = (candidate: PackageVersion) =>
+    (!active || isNewerVersion(active.version, candidate.version)) &&
     doesTagMatch(active?.versionTag, candidate.versionTag, followTags) &&
     (!active || isVersionInRange(active.version, candidate.version, range)) &&
     verifyPackageAuthorSignature(candidate, row.publishPublicKey).valid;
   const byId = { sortBy: ['packageVersionId' as const] };
-  let best = active;
-  for (const candidate of await PackageVersions(dataContext).list({ packageId }, byId)) {
-    const isNewer = !best || isNewerVersion(best.version, candidate.version);
-    if (isNewer && isEligible(candidate)) best = candidate;
+  const eligible = (await PackageVersions(dataContext).list({ packageId }, byId)).filter(
+    isEligible,
+  );
+  let best: PackageVersion | undefined;
+  for (const version of eligible.sort(byNewestFirst)) {
+    if (!(await mayFollowUnasked({ dataContext, row, version }, selected))) continue;
+    best = version;
+    break;
   }
-  if (!best || best === active) return unmoved;
+  if (!best) return unmoved;
   const activePackageVersionId = best.packageVersionId;
   const select = async () => {
     // Loading takes a while, in which others may have chosen. Signed over, their word would go with our role.

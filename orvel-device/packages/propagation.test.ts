@@ -10,13 +10,14 @@ import {
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { resolveDevicePackageVersion } from '../../sdk/package-loading/version-resolver';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { openLoadingPerson } from '../../test/support/loading';
 import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
-import { storePackage, storeVersion } from '../../test/support/stored-packages';
+import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
 import { activateBestEligibleVersion } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
@@ -60,6 +61,26 @@ test("a store moves to the newest of its publisher's releases that its rules all
   await Packages(store).signAndSave({ ...row, activePackageVersionId });
   const unmoved = { activated: false, activePackageVersionId };
   assert.deepEqual(await activateBestEligibleVersion(store, row), unmoved);
+});
+
+test('no update takes a package out of its sandbox, and one that somebody has let out goes on getting them', async (t) => {
+  const { store, stateOf } = await openLoadingPerson(t);
+  const build = { provides: [providedContract('Notes')] };
+  for (const [executionMode, expected] of [
+    ['sandbox', '1.1.0'],
+    ['privileged', '1.2.0'],
+  ] as const) {
+    const { packageId, row } = await storePackage(store, { ...build, executionMode }, following);
+    await saveSigned(store, await storeVersion(store, packageId, { ...build, version: '1.1.0' }));
+    const more = { ...build, version: '1.2.0', executionMode: 'privileged' } as const;
+    await saveSigned(store, await storeVersion(store, packageId, more));
+
+    await resolveDevicePackageVersion(row, store);
+    assert.equal(stateOf(row), `running ${expected}`);
+    await activateBestEligibleVersion(store, row);
+    const selectedId = (await Packages(store).get(packageId))?.activePackageVersionId ?? '';
+    assert.equal((await PackageVersions(store).get(selectedId))?.version, expected);
+  }
 });
 
 test('stored releases and their promotions reach only the groups that the user runs and that trust the key', async (t) => {

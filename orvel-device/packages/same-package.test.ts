@@ -217,14 +217,31 @@ test("a group's privileged package runs only in the versions that the user has i
   await install();
   await hasState(/^running 1\.0\.0$/);
 
-  const update = await storeVersion(theirs, packageId, { ...privileged, version: '1.1.0' });
-  const { packageVersionId: activePackageVersionId } = update;
-  await Packages(theirs).signAndSave({ ...row, activePackageVersionId });
-  await carry();
+  const release = async (version: string) => {
+    const update = await storeVersion(theirs, packageId, { ...privileged, version });
+    const { packageVersionId: activePackageVersionId } = update;
+    await Packages(theirs).signAndSave({ ...row, activePackageVersionId });
+    await carry();
+    return activePackageVersionId;
+  };
+  const firstUpdate = await release('1.1.0');
   await hasState(/^unsupported/);
   await personal.uninstall(packageId);
   await install();
   await hasState(/^running 1\.1\.0$/);
+
+  const next = { ...privileged, version: '1.2.0' };
+  const { packageVersionId: nextUpdate } = await storeVersion(person.personal, packageId, next);
+  const choose = (packageVersionId: string) =>
+    personal.activate({ packageId, packageVersionId, scope: 'group' });
+  await choose(nextUpdate);
+  await trap.loader.loadPackage((await Packages(trap.store).get(packageId))!, { force: true });
+  assert.equal(trap.stateOf(row), 'running 1.1.0'); // the group is only slower
+  await choose(firstUpdate);
+  await release('1.2.0');
+  await hasState(/^unsupported/); // the personal store only has it too
+  await choose(nextUpdate);
+  await hasState(/^running 1\.2\.0$/);
   await personal.uninstall(packageId);
   await hasState(/^unsupported/);
 });

@@ -136,6 +136,11 @@ export async function readManifestHere(
   return isHere ? readManifest(selected) : undefined;
 }
 
+/** Whether this device has started the version before. */
+export async function hasRunHere(selected: SelectedVersion): Promise<boolean> {
+  return (await readStoredManifest(selected)) !== undefined;
+}
+
 export function hasProviderCode({ providerSource }: IsolatedPackageArtifact): boolean {
   return /\S/.test(providerSource);
 }

@@ -167,6 +167,7 @@ test("until a selected release's files have come, the newest earlier one that is
     const [number, versionTag] = version.split(' ');
     await storeVersion(store, packageId, { version: number, versionTag });
   }
+  await storeVersion(store, packageId, { version: '1.3.0', executionMode: 'privileged' }); // which nobody chose
   const selected = await storeVersion(store, packageId, { version: '2.0.0' });
   const { packageVersionId: activePackageVersionId, packageBundleFileId } = selected;
   await Packages(store).signAndSave({ ...row, activePackageVersionId });

@@ -25,8 +25,9 @@ import { UNASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { isPackageRowAdminSigned } from '../write-checks/packages';
-import { hasBundleFile } from './bundles';
+import { hasBundleFile, hasRunHere } from './bundles';
 import { type LoadPackageOptions, readPackageVersion } from './package-load';
+import { isPrivileged, mayFollowUnasked } from './users-choice';
 
 export type ResolveVersionOptions = Pick<
   LoadPackageOptions,
@@ -144,19 +145,8 @@ class Resolution implements ResolutionOutcome {
   }
 
   async #upgrade(active: PackageVersion | undefined): Promise<PackageVersion | undefined> {
-    let best = active;
-    for (const candidate of await this.#releasesFollowing(active)) {
-      const isNewest = !best || isNewerVersion(best.version, candidate.version);
-      if (isNewest && isFollowedBy(active ?? NO_VERSION, candidate, this.#effective)) {
-        best = candidate;
-      }
-    }
-    if (!best || best === active) return undefined;
-    const selected = { dataContext: this.#dataContext, version: best };
-    if (!(await hasBundleFile(selected, this.#options.onlyFilesHere))) {
-      this.lacksUpdate = true;
-      return undefined;
-    }
+    const best = await this.#findUpdate(active);
+    if (!best) return undefined;
     const isLoaded = await this.#load(best, { force: true }).catch(async (error) => {
       // Or one broken release would keep the package from starting, on every device that has it.
       if (active) await this.#load(active, { force: false });
@@ -176,6 +166,21 @@ class Resolution implements ResolutionOutcome {
     return best;
   }
 
+  async #findUpdate(active: PackageVersion | undefined): Promise<PackageVersion | undefined> {
+    const newer = (await this.#releasesFollowing(active)).filter((candidate) =>
+      isFollowedBy(active ?? NO_VERSION, candidate, this.#effective),
+    );
+    for (const version of newer.sort(byNewestFirst)) {
+      const selected = { dataContext: this.#dataContext, row: this.#row, version };
+      if (!(await hasBundleFile(selected, this.#options.onlyFilesHere))) {
+        this.lacksUpdate = true;
+        return undefined;
+      }
+      if (await mayFollowUnasked(selected, active)) return version;
+    }
+    return undefined;
+  }
+
   /**
    * At a start before the selected version's files have come, maybe because its author has closed the lid: the
    * newest earlier release whose files are here runs until they do.
@@ -192,6 +197,9 @@ class Resolution implements ResolutionOutcome {
     );
     for (const candidate of earlier.sort(byNewestFirst)) {
       if (!(await files.isHere(candidate.packageBundleFileId))) continue;
+      const selected = { dataContext: this.#dataContext, row: this.#row, version: candidate };
+      // Maybe nobody has ever chosen it, and it was passed by.
+      if ((await isPrivileged(selected)) && !(await hasRunHere(selected))) continue;
       return this.#load(candidate).catch(() => false); // the state says why
     }
     return false;
