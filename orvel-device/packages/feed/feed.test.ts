@@ -14,7 +14,12 @@ import { startFeed } from '../../../test/support/author-host';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
 import { packageVersionRow } from '../../../test/support/package-rows';
 import { foundGroup } from '../../../test/support/people';
-import { artifactText, storePackage } from '../../../test/support/stored-packages';
+import {
+  artifactText,
+  providedContract,
+  storePackage,
+  type TestBuild,
+} from '../../../test/support/stored-packages';
 import { ensureOrvelCore } from '../core-package';
 import { checkPackageRemoteForNewVersion, clearRemoteCheckCache } from './check-feed';
 import { feedHttpClient as http } from './http-client';
@@ -31,13 +36,14 @@ async function publish(
   version: string,
   { secretKey, publicKey }: KeySet,
   packageVersionId?: string,
+  build: TestBuild = {},
 ) {
   const artifacts = await buildPublishArtifacts({
     packageId,
     version,
     packageVersionId,
     bundles: {
-      packageBundle: artifactText({ packageId, version }),
+      packageBundle: artifactText({ packageId, version, ...build }),
       uiBundle: 'Grüße();',
       routesBundle: '',
     },
@@ -131,6 +137,26 @@ test("a release under the id of another package's version is refused, and that v
     /belongs to another package/,
   );
   assert.deepEqual(await PackageVersions(store).get(takenId), before);
+});
+
+test('a release under the id of the chosen version does not take it out of its sandbox', async (t) => {
+  const { store, stateOf } = await openLoadingPerson(t);
+  const build = { provides: [providedContract('Notes')] };
+  const next = { ...build, executionMode: 'privileged' } as const;
+  const yetToCome = { activePackageVersionId: newid() };
+  for (const selection of [{}, yetToCome]) {
+    const { packageId, row } = await storePackage(store, build, {
+      updateUrl: feed.url,
+      ...selection,
+    });
+    await publish(packageId, '2.0.0', newKeys(), row.activePackageVersionId, next);
+    await assert.rejects(
+      checkAndInstallPackageRemoteVersion(store, row, 'stable', http),
+      /v2\.0\.0 could do more than the version whose place it would take/,
+    );
+    await store.packageLoader?.loadAllPackages();
+    assert.equal(stateOf(row), 'running 1.0.0');
+  }
 });
 
 test('a release that was deleted stays so until its author publishes it again', async (t) => {

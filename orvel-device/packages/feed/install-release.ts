@@ -4,7 +4,10 @@ import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { UNASKED } from '../../../sdk/orm/unasked';
+import { readPackageVersion } from '../../../sdk/package-loading/package-load';
+import { isPrivileged } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
+import { parseIsolatedPackageArtifact } from '../../../sdk/package-runtime/artifact/text';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hasSameBundles, saveBundles } from '../bundle-files';
 import { inPackageTurn, releaseSaveOptions, requirePackage } from '../contexts';
@@ -15,7 +18,7 @@ import {
   type RemoteCheckResult,
 } from './check-feed';
 import type { PackageHttpClient } from './http-client';
-import type { SignedPayload } from './tarball';
+import type { OrvelTarball, SignedPayload } from './tarball';
 
 export interface InstalledRelease {
   /** The store's or this device's selection has moved. */
@@ -66,6 +69,7 @@ export function installRemotePackageVersion(
     const releasedAt = timeOf(payload.createdAt);
     const options = await releaseSaveOptions(dataContext, row, packageVersionId, releasedAt);
     if (!options) throw new Error(`v${version} was deleted here after its release`);
+    await assertMayTakePlace(dataContext, row, unpacked);
     const packageVersion = await PackageVersions(dataContext).signAndSave(
       {
         ...(await saveBundles(dataContext, { packageId, version }, unpacked)),
@@ -90,6 +94,25 @@ export function installRemotePackageVersion(
     });
     return { activated: activated || upgraded, packageVersion };
   });
+}
+
+/** The author of a release chooses its id: also that of the chosen version, which no rule then asks to follow it. */
+async function assertMayTakePlace(
+  dataContext: DataContext,
+  row: Package,
+  { payload, packageBundle }: OrvelTarball,
+): Promise<void> {
+  if (dataContext.groupId) return; // where each device asks its own user
+  const { packageVersionId, version } = payload;
+  const replaced = await readPackageVersion(dataContext, packageVersionId);
+  const isOther = replaced
+    ? !hasSameBundles(replaced, payload)
+    : row.activePackageVersionId === packageVersionId;
+  if (!isOther) return;
+  const { manifest } = parseIsolatedPackageArtifact(packageBundle);
+  if (manifest.executionMode !== 'privileged') return;
+  if (replaced && (await isPrivileged({ dataContext, row, version: replaced }))) return;
+  throw new Error(`v${version} could do more than the version whose place it would take`);
 }
 
 /** By the author's clock, which may be wrong; now for what bears no date. */
