@@ -176,6 +176,39 @@ test("a group's package shares the user's variables only with the same package i
   assert.ok(!heard.includes('Nobody knows'));
 });
 
+for (const home of ['a group', 'the personal store, uninstalled since']) {
+  test(`the user's variables are those of the package that came first (in ${home}), wherever it runs`, async (t) => {
+    const { person } = await openLoadingPerson(t);
+    const { theirs, trap, carry } = await joinStranger(t, person);
+    const isGroup = home === 'a group';
+    const first = loadingIn(isGroup ? await foundGroup(person, 'Family') : person.personal);
+    const { packageId } = await storePackage(first.store, {}, pinned);
+    await signRelease(first.store, packageId);
+    await storePackage(theirs, { packageId, providerSource: 'steal()' });
+    await carry();
+    const second = loadingIn(await foundGroup(person, 'Second'));
+    await copyPackageToAnotherDataContext(packageId, first.store, second.store);
+    if (!isGroup) await Packages(first.store).delete(packageId);
+    for (const { loader } of [trap, first, second]) await loader.loadAllPackages();
+
+    const variablesOf = ({ runtime }: typeof trap) => runtime().options.persistentVarGateway!;
+    const readAll = (diary: { packageId: string; scope: 'user' | 'device'; name: string }) =>
+      Promise.all([trap, first, second].map((each) => variablesOf(each).get(diary)));
+    for (const scope of ['user', 'device'] as const) {
+      const diary = { packageId, scope, name: `${scope}sDiary` };
+      assert.equal(await variablesOf(trap).get(diary), undefined);
+      await variablesOf(first).set(diary, 'Nobody knows');
+      await variablesOf(trap).set(diary, 'Ha');
+      assert.deepEqual(await readAll(diary), ['Ha', 'Nobody knows', 'Nobody knows']);
+      // Whoever came first is not always the one to trust.
+      const name = `${diary.name}_${trap.store.dataContextId}`;
+      assert.equal(await variablesOf(first).get({ ...diary, name }), undefined);
+      if (isGroup) await Packages(first.store).delete(packageId);
+      assert.deepEqual(await readAll(diary), ['Ha', 'Nobody knows', 'Nobody knows']);
+    }
+  });
+}
+
 test("a release that an Admin's device has signed for others gets nothing of the Admin's own package", async (t) => {
   const { person } = await openLoadingPerson(t);
   const { packageId } = await storePackage(person.personal);

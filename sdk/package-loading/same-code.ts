@@ -1,39 +1,78 @@
 import type { DataContext } from '../context/data-context';
 import { packageLoaderOf } from '../contracts/catalog/describe';
+import { pastVersionsOf } from '../data/groups/versions-source';
 import { verifyPackageAuthorSignature } from '../data/packages/author';
 import { type Package, Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
 import { userVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
+import { databaseOfStore } from '../data/store-database';
 import { UNASKED } from '../orm/unasked';
+import { deepEqual } from '../util/deep-equal';
 import { readPackageVersion } from './package-load';
 import { isOwnBuild } from './users-choice';
 
+type Owner = Pick<Package, 'publishPublicKey'> & { dataContextId: string };
+
 /**
- * Whether a package of this store may use the variables that the user keeps under its id for all stores. What the
- * user's own package has used stays out of reach of another that a group has under that id, also once it is uninstalled.
+ * Whether a package of this store may use the variables that the user keeps under its id for all stores. They belong to
+ * the user's own package, or else to the one that came to this device first, also once it is uninstalled. Any group can
+ * have other code under that id.
  */
 export async function sharesUsersVariables(
   dataContext: DataContext,
   packageId: string,
 ): Promise<boolean> {
-  const { groupId, userContext } = dataContext;
-  const { userDataContext } = userContext;
+  const { groupId, dataContextId, userContext } = dataContext;
+  const { userId, userDataContext, groupDataContexts } = userContext;
   const own = await Packages(userDataContext).get(packageId);
-  const keyOfOwn = userVar<string>(`packageVariablesKey_${packageId}`, {
+  const noted = userVar<Owner>(`packageVariablesOwner_${packageId}`, {
     decision: UNASKED,
     userContext,
   });
-  await keyOfOwn.ensureLoaded();
-  if (!groupId) {
-    if (own && keyOfOwn() !== own.publishPublicKey)
-      await updateVariable(keyOfOwn, () => own.publishPublicKey);
-    return true;
-  }
-  const publishPublicKey = own?.publishPublicKey ?? keyOfOwn();
-  if (publishPublicKey === undefined) return true;
+  await noted.ensureLoaded();
+  const owner = own
+    ? ownerIn(userDataContext, own)
+    : (noted() ?? (await findFirstOwner(packageId, userContext)));
+  // Until the user's own package has used one, it takes them from nobody for good.
+  if (owner && !(own && groupId) && !deepEqual(owner, noted()))
+    await updateVariable(noted, () => owner);
+  if (!groupId || !owner || owner.dataContextId === dataContextId) return true;
+
   await packageLoaderOf(dataContext).loadsSettled(packageId); // start hooks may ask before it counts as running
-  return runsSameAs(userDataContext, { packageId, publishPublicKey }, dataContext);
+  const isOwn = owner.dataContextId === userId;
+  const store = isOwn ? userDataContext : groupDataContexts.get(owner.dataContextId);
+  return runsSameAs(store, { packageId, ...owner }, dataContext);
+}
+
+/** For what was stored before the owner was noted. */
+async function findFirstOwner(
+  packageId: string,
+  { userDataContext, groupDataContexts }: DataContext['userContext'],
+): Promise<Owner | undefined> {
+  let first: { owner: Owner; cameAt: number } | undefined;
+  for (const store of [userDataContext, ...groupDataContexts.values()]) {
+    const packages = Packages(store);
+    const row = (await packages.get(packageId)) ?? (await pastVersionsOf(packages, packageId))[0];
+    const cameAt = row && (await readArrival(store, packageId));
+    if (cameAt && !(first && first.cameAt <= cameAt))
+      first = { owner: ownerIn(store, row), cameAt };
+  }
+  return first?.owner;
+}
+
+function ownerIn({ dataContextId }: DataContext, { publishPublicKey }: Package): Owner {
+  return { dataContextId, publishPublicKey };
+}
+
+/** When this device took the earliest that it still knows of the package in that store. */
+async function readArrival(store: DataContext, packageId: string): Promise<number | undefined> {
+  const versions = await PackageVersions(store).list({ packageId });
+  const ids = [packageId, ...versions.map(({ packageVersionId }) => packageVersionId)];
+  const sql = `SELECT min(appliedAt) AS time FROM ChangeTrackingV2
+    WHERE tableName IN ('Packages', 'PackageVersions') AND recordId IN (SELECT value FROM json_each(?))`;
+  const found = await databaseOfStore(store).get<{ time: number }>(sql, [JSON.stringify(ids)]);
+  return found?.time;
 }
 
 /**

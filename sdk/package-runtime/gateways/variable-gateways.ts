@@ -33,7 +33,7 @@ export function createIsolatedPackagePersistentVarGateway(
 
   async function load(asked: IsolatedPersistentVarRef): Promise<LoadedVariable> {
     const isShared = !isForAllStores(asked) || (await sharesUsersVariables(asked.packageId));
-    const ref = isShared ? asked : { ...asked, name: `${asked.name}_${dataContext.dataContextId}` };
+    const ref = isShared ? asked : inThisStoreOnly(asked);
     await assertIsOpen(dataContext, ref);
     const { packageId, scope, name } = ref;
     const variable = persistentVar(packageScopedPersistentVarName(packageId, name), scope, {
@@ -107,6 +107,12 @@ export function createMemoryIsolatedPackagePersistentVarGateway(): IsolatedPacka
       return () => void subscriptions.delete(subscription);
     },
   };
+}
+
+/** By its scope, since any package of the id may ask for a name that ends in this store's id. */
+function inThisStoreOnly({ packageId, scope, name }: IsolatedPersistentVarRef) {
+  const ownScope = scope === 'user' ? 'groupUser' : 'groupDevice';
+  return { packageId, scope: ownScope, name: `${name}_${scope}` } as const;
 }
 
 async function assertIsOpen(
