@@ -9,7 +9,11 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs, readPackagePrefs } from '../../sdk/data/packages/preferences';
 import { PackageVersions } from '../../sdk/data/packages/versions';
-import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bundles';
+import {
+  readManifest,
+  readManifestHere,
+  type SelectedVersion,
+} from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
 import { NOT_USERS_CHOICE } from '../../sdk/package-loading/users-choice';
@@ -109,11 +113,11 @@ export async function findPackagesToAdd(dataContext: DataContext): Promise<Selec
   return found;
 }
 
-export async function describePackageToAdd({
-  dataContext: source,
-  row: { packageId, name, description },
-  version: { version, appNavs = [] },
-}: SelectedVersion): Promise<PackageToAdd> {
+export async function describePackageToAdd(selected: SelectedVersion): Promise<PackageToAdd> {
+  const { dataContext: source, row, version: selectedVersion } = selected;
+  const { packageId, name, description } = row;
+  const { version, appNavs = [] } = selectedVersion;
+  const manifest = await readManifestHere(selected);
   const { groupId, dataContextId, userContext, packageLoader } = source;
   const group = groupId ? await Groups(userContext.userDataContext).get(groupId) : undefined;
   const storeName = groupId ? (group?.name ?? groupId) : 'Personal';
@@ -128,5 +132,6 @@ export async function describePackageToAdd({
     sourceDataContextId: dataContextId,
     sourceName: isRemoved ? `Removed from ${storeName}` : storeName,
     unsupportedHere: state?.status === 'unsupported' && state.reason !== NOT_USERS_CHOICE,
+    isSandboxed: manifest !== undefined && manifest.executionMode !== 'privileged',
   };
 }

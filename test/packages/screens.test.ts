@@ -6,7 +6,7 @@ import { after, test } from 'node:test';
 import { newid } from '../../sdk/util/ids';
 import { startApp } from '../support/app';
 import { eventually } from '../support/eventually';
-import { acceptMessageBoxes } from '../support/message-boxes';
+import { acceptMessageBoxes, type BoxButton } from '../support/message-boxes';
 import { reviewScreen } from '../support/page-checks';
 import { scratchFolder } from '../support/scratch';
 import { consuming, providedContract, type TestBuild } from '../support/stored-packages';
@@ -15,7 +15,8 @@ const programs = scratchFolder();
 const app = await startApp({ env: { PATH: [programs, process.env.PATH].join(delimiter) } });
 after(() => app.stop());
 const { page } = app;
-const boxes = acceptMessageBoxes(page);
+let pressed: BoxButton = 'OK';
+const boxes = acceptMessageBoxes(page, () => pressed);
 
 const credential = { ref: 'api', secretVar: 'KEY', header: 'X-Key', format: '{secret}' };
 const network = { allowedHosts: ['api.example.org'], credentials: [credential] };
@@ -211,6 +212,31 @@ test('a waiting app shows the chain of what it lacks, and a provider can be turn
   await reviewScreen(page, 'package-waiting-chain');
   await app.button('Turn on').click();
   await app.see('On the road');
+});
+
+test('the user is told what an app outside the sandbox could do before it runs', async () => {
+  const build: TestBuild = { provides: [providedContract('All')], executionMode: 'privileged' };
+  const almanac = await app.host.call('storePackage', {}, { name: 'Star Almanac' });
+  await app.host.call('storePackage', build, { name: 'Butler' }, groupId);
+  await app.host.call('storeVersion', almanac.packageId, { ...build, version: '2.0.0' });
+
+  for (const answer of ['Cancel', 'OK'] as const) {
+    pressed = answer;
+    await app.goTo('');
+    await app.button(/^Get apps/).click();
+    await app.button('Add Butler').click();
+    assert.match(await boxes.next(), /^Butler could do all that you can on this computer/);
+    if (answer === 'OK') await app.see(/^(Installed|Added)$/);
+    await app.button('Close').click();
+
+    await app.goTo('packages');
+    await rowOf('Star Almanac').getByRole('button', { name: 'Update' }).click();
+    assert.match(await boxes.next(), /^v2\.0\.0 could do all that you can on this computer/);
+    await rowOf('Star Almanac')
+      .getByText(answer === 'OK' ? 'up to date' : 'v2.0.0 available')
+      .waitFor();
+    assert.equal(await rowOf('Butler').count(), answer === 'OK' ? 1 : 0);
+  }
 });
 
 test('a dev version added to a group says that it runs nowhere, and can be activated', async () => {

@@ -1,4 +1,7 @@
-import { getUserContext } from '../../sdk/context/current';
+import { getDefaultDataContext, getUserContext } from '../../sdk/context/current';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
+import type { FilesContract } from '../../sdk/contracts/system/file-contents';
+import { bytesToText } from '../../sdk/crypto/utf8';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import type { Package } from '../../sdk/data/packages/packages';
 import {
@@ -9,8 +12,15 @@ import {
 } from '../../sdk/data/packages/preferences';
 import { doesTagMatch } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { FILES_MAX_FILE_BYTES, readWholeFile } from '../../sdk/define/whole-file';
+import { parseIsolatedPackageArtifact } from '../../sdk/package-runtime/artifact/text';
+import { filesContractId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { ask } from '../base/message-boxes';
 import { packagesContract } from './packages';
+import { ACTIVE_STORE } from './target-store';
+
+const { tools: files } = hostContract<FilesContract>(filesContractId, 1, ACTIVE_STORE);
 
 export type UpdateLevel = 'major' | 'minor' | 'patch';
 
@@ -85,8 +95,10 @@ export async function isGroupAdmin(): Promise<boolean> {
 /** For the whole group if an Admin chooses a release and this device follows the group. */
 export async function activatePackageVersion(
   packageId: string,
-  { packageVersionId, versionTag = 'dev' }: PackageVersion,
+  version: PackageVersion,
 ): Promise<void> {
+  const { packageVersionId, versionTag = 'dev' } = version;
+  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version))) return;
   const prefs = await readPackagePrefs(packageId);
   const isForGroup =
     versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
@@ -95,6 +107,38 @@ export async function activatePackageVersion(
     packageVersionId,
     scope: isForGroup ? 'group' : 'device',
   });
+}
+
+/**
+ * Asks before something runs outside the sandbox. A group's does that only for those who have chosen it in their
+ * personal store too.
+ */
+export async function acceptsAllRights(what: string): Promise<boolean> {
+  if ((await getDefaultDataContext()).groupId) return true;
+  return ask(
+    `${what} could do all that you can on this computer, such as changing your files or running programs. Go on only if you trust the author.`,
+  );
+}
+
+/** Asks nobody whose package is outside already. */
+async function mayLeaveSandbox(version: PackageVersion): Promise<boolean> {
+  if ((await getDefaultDataContext()).groupId || (await isSandboxed(version))) return true;
+  const { state } = (await packagesContract.tools.getPackage({ packageId: version.packageId }))
+    .package;
+  return state?.running?.executionMode === 'privileged' || acceptsAllRights(`v${version.version}`);
+}
+
+/** False for a version whose files have yet to come: nobody can tell. */
+async function isSandboxed({ packageBundleFileId }: PackageVersion): Promise<boolean> {
+  try {
+    const { bytes } = await readWholeFile(files.read, packageBundleFileId, {
+      maxBytes: FILES_MAX_FILE_BYTES,
+    });
+    const { manifest } = parseIsolatedPackageArtifact(bytesToText(bytes));
+    return manifest.executionMode !== 'privileged';
+  } catch {
+    return false;
+  }
 }
 
 /** A later build of the same number counts as a patch. */

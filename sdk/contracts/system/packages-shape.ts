@@ -87,6 +87,8 @@ export interface PackageToAdd {
   /** "Personal", or the group's name. */
   sourceName: string;
   unsupportedHere?: boolean;
+  /** False also for one whose files have yet to come to this device. */
+  isSandboxed?: boolean;
   /** It requires the very package that waits for it. Only in a report of requirements. */
   cycle?: boolean;
   missing?: ContractNeed[];

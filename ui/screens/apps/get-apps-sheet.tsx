@@ -8,7 +8,7 @@ import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { AppsDialog } from './apps-dialog';
 import { AddAction, OfferRow } from './offer-row';
-import { groupBySource, packageToAddDisplay } from './packages-to-add';
+import { groupBySource, mayAdd, packageToAddDisplay } from './packages-to-add';
 
 export interface GetAppsSheetProps {
   groupName: string;
@@ -130,7 +130,7 @@ function SheetRow({ item, doneText, canAdd, onAdd }: SheetRowProps) {
           doneText={doneText}
           isUnsupported={item.unsupportedHere}
           isAdding={adding.pending}
-          onAdd={canAdd ? () => void adding.run() : undefined}
+          onAdd={canAdd ? async () => (await mayAdd([item])) && adding.run() : undefined}
         />
       }
     >

@@ -18,7 +18,7 @@ export interface AddActionProps {
   isUnsupported?: boolean;
   isAdding: boolean;
   /** Only for a user who may add packages. */
-  onAdd?(): void;
+  onAdd?(): unknown;
 }
 
 /** A package that could be added or turned on, with what can be done about it. */

@@ -4,6 +4,8 @@ import type { PackageToAdd } from '../../../sdk/contracts/system/packages-shape'
 import { resolveAppColor } from '../../../sdk/system/app-colors';
 import { errorMessage } from '../../../sdk/util/errors';
 import { groupBy } from '../../../sdk/util/group-by';
+import { joinNames } from '../../../sdk/util/text';
+import { acceptsAllRights } from '../../clients/package-versions';
 import { packagesContract } from '../../clients/packages';
 import { DEFAULT_APP_ICON } from '../../navigation/apps/app-catalog';
 import type { AppLook } from './app-icon';
@@ -45,6 +47,14 @@ export function usePackagesToAdd() {
 export function countAddable(packages: readonly PackageToAdd[] = []): number {
   const supported = packages.filter(({ unsupportedHere }) => !unsupportedHere);
   return new Set(supported.map(({ packageId }) => packageId)).size;
+}
+
+/** Asked before `addPackage`, once for all that are added together. */
+export async function mayAdd(items: readonly PackageToAdd[]): Promise<boolean> {
+  const titles = items
+    .filter(({ isSandboxed }) => !isSandboxed)
+    .map((item) => packageToAddDisplay(item).title);
+  return titles.length === 0 || acceptsAllRights(joinNames(titles));
 }
 
 /** Answers why the package does not run in the group, or not everywhere. */

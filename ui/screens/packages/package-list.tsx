@@ -2,7 +2,6 @@ import { useEffect, useMemo, useReducer, useState } from 'react';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { useTool } from '../../base/hooks/use-tool';
-import { ask } from '../../base/message-boxes';
 import { isDesktop } from '../../base/window-size';
 import { openOnHost } from '../../clients/host-shell';
 import { Icon } from '../../components/icon';
@@ -30,7 +29,7 @@ export function PackageList() {
   async function add(): Promise<void> {
     const text = searchText.trim();
     const addition = textToAddition(text);
-    if (text && (await ask(addition.question))) await adding.run(addition);
+    if (text && (await addition.isWanted())) await adding.run(addition);
   }
 
   if (adding.pending) return <AddingView />;

@@ -12,7 +12,7 @@ import { packagesContract } from '../../../clients/packages';
 import { Icon } from '../../../components/icon';
 import { navigateTo } from '../../../navigation/navigate';
 import { AddAction, OfferRow } from '../offer-row';
-import { addPackage, packageToAddDisplay } from '../packages-to-add';
+import { addPackage, mayAdd, packageToAddDisplay } from '../packages-to-add';
 import { providersToAdd } from './providers-to-add';
 import { useAppDisplay } from './use-app-display';
 
@@ -147,7 +147,7 @@ function AddRow({ entry, groupLabel, canAdd, onAttempt }: { entry: PackageToAdd 
           doneText={adding.result ? 'Added' : undefined}
           isUnsupported={entry.unsupportedHere}
           isAdding={adding.pending}
-          onAdd={canAdd ? () => void adding.run() : undefined}
+          onAdd={canAdd ? async () => (await mayAdd(add)) && adding.run() : undefined}
         />
       }
     >
