@@ -488,6 +488,29 @@ test('with a removed Admin go those who were in on his word alone, and not what 
   assert.equal((await Groups(group).get(group.dataContextId))?.publicRole, Reader);
 });
 
+test('what a removed Admin had opened stays closed when another goes who had opened it further', async () => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  const groupId = group.dataContextId;
+  const mo = newIdentity('Mo');
+  const { groupMemberId } = await addMember(group, mo, Admin);
+  await converge(a, b);
+  const row = (await Groups(group).get(groupId))!;
+  const terms = { publicRole: Reader, signedAt: Date.now() };
+  const value = addSignatureToObject({ ...row, ...terms }, mo.keys.secretKey);
+  const about = { tableName: 'Groups', recordId: groupId, createdAt: value.signedAt };
+  await a.receive([forgeChange({ ...about, value })], mo.user);
+  await converge(a, b);
+  const moreOpen = { ...(await Groups(b.dataContext).get(groupId))!, publicRole: Writer };
+  await Groups(b.dataContext).signAndSave(moreOpen);
+  await converge(a, b);
+
+  const members = GroupMembers(group);
+  await members.delete(groupMemberId);
+  assert.equal((await Groups(group).get(groupId))?.publicRole, Writer);
+  await members.delete((await members.findOne({ userId: bob.userId }))!);
+  assert.equal((await Groups(group).get(groupId))?.publicRole, undefined);
+});
+
 test('whoever keeps those whom an Admin had let in keeps also somebody whom another had removed in vain', async () => {
   const { bob, a, b, group } = await groupOf(Admin);
   const { dataContextId: groupId } = group;

@@ -3,7 +3,7 @@ import { authorityOf } from '../../../sdk/data/authority/authority';
 import { type Group, Groups, groupsTableName } from '../../../sdk/data/groups/groups';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
-import { opened, openingsAmong } from '../../../sdk/data/groups/public-role';
+import { opened, openingBeside, openingsAmong } from '../../../sdk/data/groups/public-role';
 import { isSignedByUser } from '../../../sdk/data/users/signing';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -16,8 +16,8 @@ const VERSIONS = `SELECT appliedAt, value FROM ChangeTrackingV2
 
 /**
  * Whoever changes the name of a group that is open to strangers signs for that too. The Admin who had opened it may
- * have been removed by then, of which this device had yet to hear, and would read on as a stranger. So it closes the
- * group once it does hear.
+ * have been removed by then, of which this device had yet to hear, and would read on as a stranger. So once it does hear,
+ * it leaves the group only as far open as others had.
  */
 export async function takeBackCarriedOpening({ dataContext, store }: SyncContext): Promise<void> {
   const { groupId } = store;
@@ -37,7 +37,8 @@ export async function takeBackCarriedOpening({ dataContext, store }: SyncContext
   if (!opening || !carried || isSignedByUser(opening, me) || !isSignedByUser(stored, me)) return;
 
   const known = await MembershipVersions.of(store);
-  const { roles, signersByKey } = await authorityOf(dataContext);
+  const authority = await authorityOf(dataContext);
+  const { roles, signersByKey } = authority;
   const openersKey = signedByKey(opening) ?? '';
   const openers = [...(known.userIdsByKey.get(openersKey) ?? [])];
   const held = [signersByKey.get(openersKey)?.signerRole, ...openers.map((id) => roles.get(id))];
@@ -53,7 +54,8 @@ export async function takeBackCarriedOpening({ dataContext, store }: SyncContext
   for (const userId of openers) {
     const opener = await membershipOf(dataContext, userId);
     if (!opener || hasLeft(opener) || !isHeardSince(opener)) continue;
-    const byOthers = decisions.findLast((version) => signedByKey(version) !== openersKey);
+    const isTheirs = (version: Group) => signedByKey(version) === openersKey;
+    const byOthers = openingBeside(isTheirs, decisions, authority);
     await groups.signAndSave(opened(stored, byOthers), UNASKED);
     return;
   }

@@ -1,8 +1,10 @@
 import type { DataContext } from '../../context/data-context';
 import { signedByKey } from '../../crypto/signatures';
 import { ASKED } from '../../orm/unasked';
+import { GroupMemberRole } from '../../system/levels';
 import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
+import type { GroupAuthority } from '../authority/types';
 import { isSignedByUser } from '../users/signing';
 import type { Group } from './groups';
 import { pastVersionsOf } from './versions-source';
@@ -19,13 +21,13 @@ export async function takeBackPublicRole(
   const { groups } = authorityTables(group);
   const stored = await groups.get(group.dataContextId);
   if (!stored?.publicRole) return;
-  const { userRows } = await followerOf(group).current();
-  const { inGroup, record } = userRows.get(userId) ?? {};
+  const authority = await followerOf(group).current();
+  const { inGroup, record } = authority.userRows.get(userId) ?? {};
   const isTheirs = (version: Group) =>
     signedByKey(version) === publicKey ||
     [inGroup, record].some((user) => isSignedByUser(version, user));
   const versions = await pastVersionsOf(groups, group.dataContextId);
-  const byOthers = openingsAmong(versions).findLast((version) => !isTheirs(version));
+  const byOthers = openingBeside(isTheirs, openingsAmong(versions), authority);
   if (byOthers?.publicRole === stored.publicRole) return;
   await groups.signAndSave(opened(stored, byOthers), ASKED);
 }
@@ -38,6 +40,21 @@ export function openingsAmong(versions: readonly Group[]): Group[] {
   return versions
     .toSorted((a, b) => (a.signedAt ?? 0) - (b.signedAt ?? 0))
     .filter(({ publicRole }, at, sorted) => publicRole !== sorted[at - 1]?.publicRole);
+}
+
+/** The last of them that still counts once those of one signer do not. Who had closed the group may be gone by now. */
+export function openingBeside(
+  isTheirs: (version: Group) => boolean,
+  openings: readonly Group[],
+  { roles, users }: GroupAuthority,
+): Group | undefined {
+  const admins = [...users.values()].filter(
+    ({ userId }) => (roles.get(userId) ?? GroupMemberRole.None) >= GroupMemberRole.Admin,
+  );
+  const isByAdmin = (version: Group) => admins.some((admin) => isSignedByUser(version, admin));
+  return openings.findLast(
+    (version) => !isTheirs(version) && (!version.publicRole || isByAdmin(version)),
+  );
 }
 
 /** The group, as far open as in the other version. */
