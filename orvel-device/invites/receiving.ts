@@ -488,7 +488,7 @@ async function takeDecline(context: InviteContext, row: Invite, reason?: string)
     // Also after our acceptance, which may have crossed it: the membership is gone either way.
     const hasStood = row.status === 'pending' || row.status === 'accepted';
     if (hasStood) await context.rows.resolve(row, 'revoked', { note }, ASKED);
-  } else if (isUndecided(row)) {
+  } else if (isUndecided(row) || isTakenForAccepted(row)) {
     if (row.mode === 'direct') await withdrawGrant(context, row, 'declined');
     await context.rows.resolve(row, 'declined', { note }, ASKED);
   }
@@ -503,6 +503,12 @@ export function isUnanswered(row: Invite): boolean {
 /** Also once it has expired: the answer was given in time, and may have been long on its way. */
 function isUndecided({ status }: Invite): boolean {
   return status === 'pending' || status === 'expired';
+}
+
+/** By `tidyInvites`, for somebody who had not answered. Their own word, which may have been on its way, comes first. */
+function isTakenForAccepted({ counterpartDeviceId, direction, mode, status }: Invite): boolean {
+  const isByWord = counterpartDeviceId !== undefined;
+  return direction === 'out' && mode === 'direct' && status === 'accepted' && !isByWord;
 }
 
 function toNote(text: string): string {

@@ -201,6 +201,14 @@ test('whoever was invited again after a removal stays without an answer if they 
     await tidyInvites(context);
     const role = await GroupMembers(group).roleOf(dan.userId);
     assert.equal(role, hasWorkedOn ? Writer : None);
+
+    const { publicKey, publicBoxKey } = dan.keys;
+    const sender = { userId: dan.userId, publicKey, publicBoxKey };
+    const box = { contents: 'a', nonce: 'a', fromPublicKey: publicBoxKey };
+    const late = { kind: 'invite-decline', inviteNonce: invite.nonce!, by: sender } as const;
+    await applyMessage(context, { message: late, sender, box }); // it was on its way
+    assert.equal(await GroupMembers(group).roleOf(dan.userId), None);
+    assert.equal((await context.rows.get(invite.inviteId))?.status, 'declined');
   }
 });
 

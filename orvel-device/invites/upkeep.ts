@@ -96,7 +96,7 @@ async function approveAgain({ heard, rows, userContext }: InviteContext, row: In
 
 /**
  * Whoever was removed and invited again has the group back at once on their devices, and may never think of an answer. So
- * what these have written to it since counts as a yes.
+ * it counts as a yes if this device has read the group from one of these since, until they say no.
  */
 async function acceptIfHere({ rows, userContext }: InviteContext, inviteId: string): Promise<void> {
   const row = await rows.get(inviteId);
