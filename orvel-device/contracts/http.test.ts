@@ -237,7 +237,10 @@ test('a site that only a later version names gets a secret once the user has sav
   assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
 
   declare('api.test', 'cdn.test');
+  const dayAhead = Date.now() + 86_400_000;
+  const clock = mock.method(Date, 'now', () => dayAhead); // which the user sets right after that
   await assert.rejects(keyAt('cdn.test'), /If you trust cdn\.test with it, enter it again/);
+  clock.mock.restore();
   // As after a change of the user's key.
   await PersistentVars(device.personal).replaceEncryptedValue(secret, secret.value.value);
   await assert.rejects(keyAt('cdn.test'), /Permission denied/);

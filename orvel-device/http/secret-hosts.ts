@@ -34,7 +34,8 @@ export async function assertIsSavedFor(
   if (Object.keys(refusals()).length === 0)
     await updateVariable(refusals, () => Object.fromEntries(declaredHosts.map((one) => [one, 0])));
   const refusedAt = refusals()[host];
-  if (refusedAt === undefined)
+  // One that lies ahead comes from a clock that was wrong, and no saving would be later.
+  if (refusedAt === undefined || refusedAt > Date.now())
     await updateVariable(refusals, (known) => ({ ...known, [host]: Date.now() }));
   else if (refusedAt < (await savedAt(secret, userContext))) return;
   throw new Error(
