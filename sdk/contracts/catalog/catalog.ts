@@ -46,7 +46,8 @@ export type ActivateStep<Result> = (revalidate: () => void) => Result | Promise<
 
 /**
  * Keeps a data context's `Tools` table in step with its registered contracts. Every tool has a
- * permanent row whose identity never changes; a row that breaks the rules is quarantined.
+ * permanent row whose identity never changes. A row that breaks the rules is quarantined, until its tool is published or
+ * called here.
  */
 export class ToolCatalog {
   readonly dataContext: DataContext;
