@@ -246,7 +246,7 @@ test("a group's privileged package runs only in the versions that the user has i
   const install = () => personal.install({ packageId, fromDataContextId: theirs.dataContextId });
 
   await carry();
-  await hasState(/^unsupported: .* install this version in your personal store/);
+  await hasState(/^unsupported: .* switch to Personal and add it there/);
   await install();
   await hasState(/^running 1\.0\.0$/);
 

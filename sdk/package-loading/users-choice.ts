@@ -12,7 +12,7 @@ import { readPackageVersion } from './package-load';
 
 /** Why a group's privileged package does not run: others have chosen it, and it would have all the user's rights. */
 export const NOT_USERS_CHOICE =
-  'This package could do all that you can on this computer. To let it, install this version in your personal store too; uninstall an earlier one there first.';
+  'This package could do all that you can on this computer. To let it, switch to Personal and add it there with Get apps; uninstall an earlier version there first.';
 
 /**
  * Whether a store may go over from the chosen version to this one by itself. What a version may do is part of the

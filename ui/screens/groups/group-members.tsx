@@ -68,7 +68,7 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
         )}
         <span className={`alert alert-${isMember ? 'primary' : 'warning'} small px-2 py-1 mb-0`}>
           <Icon name={isMember ? 'bi-person-badge' : 'bi-exclamation-triangle'} className="me-2" />
-          Your role: {getRoleLabel(userRole)}
+          {isMember ? `Your role: ${getRoleLabel(userRole)}` : 'You are not a member'}
         </span>
       </div>
       <ErrorAlert text={errorText} />
@@ -104,12 +104,13 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
           )}
         </GrowingList>
       )}
-      <RoleLegend />
+      <RoleLegend hasNone={canEdit || entries.some(({ member }) => !member.role)} />
     </>
   );
 }
 
-function RoleLegend() {
+/** Whoever has been removed would take that last line for themselves, and they can join by a link. */
+function RoleLegend({ hasNone }: { hasNone: boolean }) {
   return (
     <div className="small text-body-secondary mt-4">
       <strong>Roles:</strong>
@@ -119,10 +120,12 @@ function RoleLegend() {
             <span className="fw-semibold">{label}:</span> {meaning}
           </li>
         ))}
-        <li>
-          <span className="fw-semibold">None:</span> Shut out, and cannot join by a link. To let
-          somebody join again, remove them
-        </li>
+        {hasNone && (
+          <li>
+            <span className="fw-semibold">None:</span> Shut out, and cannot join by a link. To let
+            somebody join again, remove them
+          </li>
+        )}
       </ul>
     </div>
   );

@@ -9,22 +9,24 @@ const httpContract = hostContract<HttpContract>(httpContractId, 1, ACTIVE_STORE)
 
 /** The hosts that the running version may reach. Shows nothing when the host cannot tell. */
 export function PackageNetworkPanel({ packageId }: { packageId: string }) {
-  const runningId = usePackageRuntimeStates()?.[packageId]?.running?.packageVersionId;
+  const running = usePackageRuntimeStates()?.[packageId]?.running;
   const { value: policy } = useLiveQuery(
     { read: () => httpContract.tools.describePolicy({ packageId }), watch: () => [] },
-    [packageId, runningId],
+    [packageId, running?.packageVersionId],
   );
   if (!policy) return null;
   const { allowedHosts, credentials } = policy;
+  const isPrivileged = running?.executionMode === 'privileged';
+  // What it declares is for its requests through the host, and holds nothing else of it back.
+  const summary = isPrivileged
+    ? 'This package can do all that you can on this computer, and reach any address.'
+    : 'This package does not declare outbound network access.';
   if (allowedHosts.length + credentials.length === 0) {
-    return (
-      <p className="small text-body-secondary">
-        This package does not declare outbound network access.
-      </p>
-    );
+    return <p className="small text-body-secondary">{summary}</p>;
   }
   return (
     <div className="small text-break">
+      {isPrivileged && <p className="text-body-secondary">{summary}</p>}
       <div className="fw-semibold mb-1">Network access</div>
       <ul className="font-monospace">
         {allowedHosts.map((host) => (
