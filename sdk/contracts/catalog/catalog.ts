@@ -136,7 +136,7 @@ export class ToolCatalog {
       if (!this.#isInitialized) await this.ready();
       for (const expected of expectedRows) {
         const row = await this.#rows.readUnlessKnown(expected);
-        if (row && !hasIdentity(row, expected)) await settleIdentity(this.#rows, expected, row);
+        if (row) await settleIdentity(this.#rows, expected, row);
       }
     };
   }
