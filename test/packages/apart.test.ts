@@ -56,9 +56,10 @@ test('an open app follows releases after a time apart, and one that was never op
   await ben.reloadBy(() => ben.page.evaluate(`userContext.currentlyActiveGroupId('${groupId}')`));
 
   const apps = [oracle(), oracle()];
-  const stored = apps.map((build) => ann.host.call('storePackage', build(1), {}, groupId));
-  const [opened, unopened] = (await Promise.all(stored)).map(({ packageId }) => packageId);
+  const [opened, unopened] = apps.map((build) => build(1).packageId);
   await ben.goTo(`package-nav/${opened}/app`);
+  await ben.see('It is not installed here.'); // until it comes from Ann
+  await Promise.all(apps.map((build) => ann.host.call('storePackage', build(1), {}, groupId)));
   await ben.button('Open apps').click();
   await ben.see('Answer 1');
 

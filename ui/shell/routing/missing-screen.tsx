@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
 import { LoadingIndicator } from '../../components/loading-indicator';
+import { allPackages } from '../../navigation/apps/all-packages';
 import {
   explainMissingRoutes,
   type MissingRoutesReason,
@@ -11,9 +12,12 @@ import { FailureCard, RetryButton } from './error-cards';
 /** In place of a package's screen to which no route leads. */
 export function MissingScreen({ packageId }: { packageId: string }) {
   const [tryCount, setTryCount] = useState(0);
+  // Its rows may be on their way still. Whatever comes of them makes this entry anew.
+  const entry = useObservable(allPackages)[0].find((it) => it.packageId === packageId);
   const reason = usePromise(() => explainMissingRoutes(packageId), undefined, [
     packageId,
     tryCount,
+    entry,
   ]);
   const retry = () => setTryCount(tryCount + 1);
   if (!reason) return <LoadingIndicator />;
