@@ -59,14 +59,22 @@ export async function settleApprovals(
   await signBeneathOthers(group, publicKey);
 }
 
+/** The last that the owner of that key has said of each member, whether or not it counts, with the row that stands. */
+async function* wordsBy(group: DataContext, publicKey: string) {
+  const { members } = authorityTables(group);
+  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey)) ?? []) {
+    if (word.groupId !== group.dataContextId) continue;
+    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
+    if (member) yield { word, member };
+  }
+}
+
 /** For whomever they had let in, and others have removed since: if that falls, they are a member again. */
 async function signBeneathOthers(group: DataContext, publicKey: string): Promise<void> {
   const { members } = authorityTables(group);
   const me = await group.userContext.getMe();
-  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey)) ?? []) {
-    if (isOver(word) || word.groupId !== group.dataContextId) continue;
-    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
-    if (!member || !isOver(member) || isSignedByUser(member, me)) continue;
+  for await (const { word, member } of wordsBy(group, publicKey)) {
+    if (isOver(word) || !isOver(member) || isSignedByUser(member, me)) continue;
     await members.signBeneath(word, word, timeOfTakingBack(word));
   }
 }
@@ -74,9 +82,8 @@ async function signBeneathOthers(group: DataContext, publicKey: string): Promise
 /** Since they left, what others had given has taken the place of the roles that they gave last. */
 async function giveRolesAgain(group: DataContext, publicKey: string): Promise<void> {
   const { members } = authorityTables(group);
-  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey)) ?? []) {
-    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
-    const isReplaced = member && ![member, word].some(isOver) && isRenewalOf(word, member);
+  for await (const { word, member } of wordsBy(group, publicKey)) {
+    const isReplaced = ![member, word].some(isOver) && isRenewalOf(word, member);
     if (!isReplaced || member.role === word.role) continue;
     await members.signAndSave({ ...member, role: word.role }, UNASKED);
   }
@@ -95,12 +102,11 @@ async function keepMembersAsTheyAre(
   if (deleted || role < GroupMemberRole.Admin || role <= held) return;
   const { members } = authorityTables(group);
   const key = countedKey(publicKey ?? keys.get(userId), userRows.get(userId));
-  const words = key ? await versionsSourceOf(members)?.getVersionsBy(key) : undefined;
-  for (const word of words ?? []) {
-    if (word.groupId !== group.dataContextId || word.userId === userId) continue;
-    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
-    const isLater = member && (word.signedAt ?? 0) > (member.signedAt ?? 0);
-    if (!isLater || !mayGrant(role, Math.max(word.role, member.role))) continue;
+  if (!key) return;
+  for await (const { word, member } of wordsBy(group, key)) {
+    const isLater = (word.signedAt ?? 0) > (member.signedAt ?? 0);
+    if (word.userId === userId || !isLater) continue;
+    if (!mayGrant(role, Math.max(word.role, member.role))) continue;
     await members.signAndSave(member, { writtenAt: timeOfTakingBack(word) });
   }
 }
@@ -167,17 +173,18 @@ async function endApprovals(
 ): Promise<void> {
   const authority = await followerOf(group).current();
   const { groups, members } = authorityTables(group);
+  const isLetInBeside = async ({ groupMemberId }: GroupMember) => {
+    const versions = await pastVersionsOf(members, groupMemberId);
+    const byOthers = versions.filter((version) => signedByKey(version) !== publicKey);
+    return new MembershipHistory(byOthers, { authority }).givenBeside() !== undefined;
+  };
   const groupRow = await groups.get(group.dataContextId);
   if (groupRow && signedByKey(groupRow) === publicKey) {
     await groups.signAndSave(groupRow, UNASKED);
   }
   for (const row of await members.list({ groupId: group.dataContextId })) {
     if (signedByKey(row) !== publicKey || mayGrant(roleLeft, row.role)) continue;
-    const versions = await pastVersionsOf(members, row.groupMemberId);
-    const byOthers = versions.filter((version) => signedByKey(version) !== publicKey);
-    const isLetInBeside =
-      new MembershipHistory(byOthers, { authority }).givenBeside() !== undefined;
-    if (!isOver(row) && isLetInBeside) continue;
+    if (!isOver(row) && (await isLetInBeside(row))) continue;
     const deleted = row.deleted || row.role > GroupMemberRole.None;
     const removal = { ...row, deleted, role: GroupMemberRole.None };
     await members.signAndSave(removal, { ...ASKED, endsApprovals: true });
