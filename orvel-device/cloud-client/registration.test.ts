@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { registrationStatusOf, welcomeStatusOf } from '../../sdk/data/settings/app-settings';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
+import { Refusal } from '../../sdk/util/errors';
 import { startTestService } from '../../test/support/cloud-service';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
@@ -54,4 +55,28 @@ test('an answer that comes too late for the person who waits still registers the
   answer.open();
   await eventually(() => assert.notEqual(registeredAt(), ''));
   assert.equal(service.accounts.keyOf(userId), keys.publicKey);
+});
+
+test('whoever the service refuses for now is registered by a later try over the same connection', async (t) => {
+  const readConsole = captureConsole(t);
+  const service = await startTestService(t);
+  const { userId, keys, userContext, connectionManager } = await openDevice(t, 'Ann');
+  const { cloudServer } = connectionManager;
+  installEncryptData(() => keys.secretKey);
+  t.mock.method(
+    service.registry,
+    'register',
+    () => {
+      throw new Refusal('Too many requests; try again later');
+    },
+    { times: 1 },
+  );
+  await updateVariable(welcomeStatusOf(userContext), () => true);
+  registerOnceReached(userContext, cloudServer);
+  cloudServer.start(service.url);
+  const connection = await cloudServer.reach();
+
+  await eventually(() => assert.equal(service.accounts.keyOf(userId), keys.publicKey));
+  assert.match(readConsole(), /Could not register .*: Too many requests/);
+  assert.equal(cloudServer.current, connection);
 });

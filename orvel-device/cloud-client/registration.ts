@@ -12,7 +12,8 @@ import {
   registrationStatement,
 } from '../../sdk/services/calls';
 import { errorMessage } from '../../sdk/util/errors';
-import { withTimeout } from '../../sdk/util/timers';
+import { unrefTimer, withTimeout } from '../../sdk/util/timers';
+import { Backoff } from '../net/backoff';
 import type { CloudConnection } from '../net/cloud-connection';
 import type { CloudServer } from '../net/cloud-server';
 
@@ -20,6 +21,8 @@ import type { CloudServer } from '../net/cloud-server';
 const PATIENCE_MS = 4000;
 /** Of a busy service. One that is silent for longer loses the connection, and the next one registers anew. */
 const ANSWER_TIMEOUT_MS = 60_000;
+/** It takes no more than so many newcomers an hour from one address, such as an office's. */
+const LONGEST_RETRY_MS = 10 * 60_000;
 
 const registrationsByConnection = new WeakMap<CloudConnection, Promise<string>>();
 
@@ -48,11 +51,22 @@ export function registerOnceReached(userContext: UserContext, cloudServer: Cloud
     const isKnown = isWelcomed() || handOvers.length > 0;
     if (isKnown) await registerForAllDevices(userContext, cloudServer);
   }
+  const backoff = new Backoff(LONGEST_RETRY_MS);
+  let retryTimer: NodeJS.Timeout | undefined;
   const begin = () => {
-    bringUpToDate().catch((error) => {
-      if (userContext.disposed) return;
-      console.warn('Could not register with the cloud service:', errorMessage(error));
-    });
+    clearTimeout(retryTimer);
+    bringUpToDate().then(
+      () => backoff.reset(),
+      (error) => {
+        if (userContext.disposed) return;
+        if (backoff.failures === 0)
+          console.warn('Could not register with the cloud service:', errorMessage(error));
+        backoff.fail();
+        // Without a connection by then, the next one begins anew.
+        const tryAgain = () => cloudServer.current && begin();
+        retryTimer = unrefTimer(setTimeout(tryAgain, backoff.remainingMs));
+      },
+    );
   };
   cloudServer.onConnected(begin);
   welcomeStatus.subscribe(() => cloudServer.current && begin());
