@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import { newKeys } from '../../sdk/crypto/keys';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import { Files } from '../../sdk/data/files/files-table';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { Packages } from '../../sdk/data/packages/packages';
@@ -296,6 +298,34 @@ test("a group's privileged package runs for its author, and for no Admin whose d
   await withSecretsOf(person, () => keepSigningKey(person.personal, app.packageId));
   await loader.loadPackage(app.row);
   assert.equal(stateOf(app), 'running 1.0.0');
+});
+
+test("an Admin's device that signs a draft for a member whose role falls does not take it for its user's own", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const group = loadingIn(await foundGroup(person));
+  const { store, loader } = group;
+  const eve = await openPerson('Eve');
+  t.after(() => eve.close());
+  const eves = await joinGroup(store, eve, GroupMemberRole.Admin);
+  const { packageId, row, version } = await storePackage(eves, {
+    ...privileged,
+    versionTag: 'dev',
+  });
+  for (const file of await Files(eves).list()) await Files(store).saveFileRecord(file);
+  await PackageVersions(store).save(version);
+  await Packages(store).save(row);
+  const { packageVersionId } = version;
+  const reached = async () => {
+    await loader.loadPackage(row, { force: true, packageVersionId, isChosen: true });
+    return [group.stateOf(row).split(':')[0], await hasUsersBuilds(store, packageId)];
+  };
+  assert.deepEqual(await reached(), ['unsupported', false]);
+
+  const member = await GroupMembers(store).findOne({ userId: eve.userId });
+  await GroupMembers(store).signAndSave({ ...member!, role: GroupMemberRole.Reader });
+  const signedAgain = await PackageVersions(store).get(packageVersionId);
+  assert.equal(signedByKey(signedAgain!), person.keys.publicKey);
+  assert.deepEqual(await reached(), ['unsupported', false]);
 });
 
 async function keepSigningKey(personalContext: DataContext, packageId: string): Promise<void> {

@@ -1,6 +1,11 @@
-import { addSignatureToObject, type Signable } from '../../sdk/crypto/signatures';
+import {
+  addSignatureToObject,
+  getPublicKeyFromObjectSignature,
+  type Signable,
+} from '../../sdk/crypto/signatures';
 import { GroupsTable } from '../../sdk/data/groups/groups';
 import { GroupMembersTable } from '../../sdk/data/groups/members';
+import { noteAuthor } from '../../sdk/data/packages/dev-build';
 import { PackagesTable } from '../../sdk/data/packages/packages';
 import { PackageVersionsTable } from '../../sdk/data/packages/versions';
 import { SignedPackageTable } from '../../sdk/data/signing/signed-package-table';
@@ -22,6 +27,10 @@ export function installSigners(secretKeyOf: SecretKeySource): void {
   GroupsTable.enableGroupSigning(signRow);
   GroupMembersTable.enableGroupMemberSigning(signRow);
   PackagesTable.enablePackageSigning(signRow);
-  PackageVersionsTable.enablePackageVersionSigning(signRow);
+  PackageVersionsTable.enablePackageVersionSigning((version, userId) => {
+    const signed = signRow(version, userId);
+    const noted = noteAuthor(version, userId, getPublicKeyFromObjectSignature(signed));
+    return noted === version ? signed : signRow(noted, userId);
+  });
   SignedPackageTable.enableSignedTableSigning(signRow);
 }

@@ -1,6 +1,7 @@
 import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import { verifyPackageAuthorSignature } from '../data/packages/author';
+import { wasSignedForAuthor } from '../data/packages/dev-build';
 import { Packages } from '../data/packages/packages';
 import { getEffectivePackagePrefs, readPackagePrefs } from '../data/packages/preferences';
 import { describeSigningKey, PACKAGE_SIGNING_KEY_PREFIX } from '../data/packages/signing-key';
@@ -60,14 +61,16 @@ async function isChosenInPersonalStore(
 }
 
 /**
- * Whether the user has made this version. Their signature on the row says so only of a dev version: an Admin's
- * device also signs what others have released, to pass it on to a group or to put it back there.
+ * Whether the user has made this version. Their signature on the row says so only of a dev version that has not
+ * been signed for another author: an Admin's device also signs what others have released, to pass it on to a group or
+ * to put it back there.
  */
 export async function isOwnBuild(
   version: PackageVersion,
   userContext: DataContext['userContext'],
 ): Promise<boolean> {
   if (version.versionTag === 'dev') {
+    if (wasSignedForAuthor(version)) return false;
     const me = await userContext.getMe();
     return me !== undefined && signedByKey(version) === me.publicKey;
   }

@@ -2,7 +2,7 @@ import type { DataContext } from '../../../sdk/context/data-context';
 import { packageLoaderOf } from '../../../sdk/contracts/catalog/describe';
 import type { PackageReloadOutcome } from '../../../sdk/contracts/system/packages-shape';
 import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
-import { rememberDevBuild } from '../../../sdk/data/packages/dev-build';
+import { historyOfNewBuild, rememberDevBuild } from '../../../sdk/data/packages/dev-build';
 import { Packages } from '../../../sdk/data/packages/packages';
 import {
   readStoredPackageLocalPath,
@@ -217,7 +217,7 @@ async function installBuild(
             packageVersionId: replaced?.packageVersionId ?? newid(),
             versionTag,
             appNavs: replaced?.appNavs,
-            history: replaced?.history,
+            history: historyOfNewBuild(replaced),
             createdBy: replaced?.createdBy ?? packageId,
             createdAt: new Date().toISOString(),
           },

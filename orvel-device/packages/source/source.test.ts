@@ -7,6 +7,8 @@ import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { newKeys } from '../../../sdk/crypto/keys';
 import { Packages } from '../../../sdk/data/packages/packages';
+import { PackageVersions } from '../../../sdk/data/packages/versions';
+import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
 import { createIsolatedPackageTableGateway } from '../../../sdk/package-runtime/gateways/stored-tables';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
@@ -262,6 +264,26 @@ test("a Writer who works on a group's package leaves the Admin's approval on it"
   await importExistingPackage(group, deps, { location });
   assert.equal(loadingIn(group).stateOf(row), 'running 2.0.0');
   assert.equal((await Packages(group).get(packageId))?.signature, row.signature);
+});
+
+test("the user's build is their own also where it replaces a draft that they have signed for another", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const founder = await openPerson('Founder');
+  t.after(founder.close);
+  const original = await foundGroup(founder);
+  const group = await joinGroup(original, person, GroupMemberRole.Writer);
+  const { packageId, row, version } = await storePackage(original, { versionTag: 'dev' });
+  await Packages(group).save(row);
+  await PackageVersions(group).signAndSave(version);
+  const isOwn = async () => {
+    const draft = await PackageVersions(group).get(version.packageVersionId);
+    return isOwnBuild(draft!, person.userContext);
+  };
+  assert.equal(await isOwn(), false);
+  const location = scratchFolder();
+  writeBuild(location, packageId, '2.0.0');
+  await importExistingPackage(group, deps, { location });
+  assert.equal(await isOwn(), true);
 });
 
 test('a package that is imported releases under no key that only strangers have given its id', async (t) => {

@@ -1,6 +1,7 @@
 // A store has one dev version of a package, and in a group any Writer may replace it. An author's
 // device runs that version without being asked each time, so it remembers which build is its own.
 import type { DataContext } from '../../context/data-context';
+import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
 import { groupDeviceVar } from '../settings/persistent-var';
 import { updateVariable } from '../settings/update-variable';
 import { computePackageVersionHash } from './version-rules';
@@ -27,6 +28,29 @@ export async function isReplacedDevBuild(
   await variable.ensureLoaded();
   const remembered = variable();
   return !!remembered && remembered !== hashOf(version);
+}
+
+const SIGNED_FOR_AUTHOR = 'signed for its author';
+
+/**
+ * Devices also sign drafts that others have built: to keep them in a group when their author's role falls, or to copy
+ * them. The history then says so, or that signature would pass for the word of whoever has built it.
+ */
+export function noteAuthor(draft: PackageVersion, by: string, ownKey?: string): PackageVersion {
+  const { history = [], signature, versionTag } = draft;
+  if (versionTag !== 'dev' || !signature || wasSignedForAuthor(draft)) return draft;
+  if (getPublicKeyFromObjectSignature(draft) === ownKey) return draft;
+  const note = { action: SIGNED_FOR_AUTHOR, by, at: new Date().toISOString(), signature };
+  return { ...draft, history: [...history, note] };
+}
+
+export function wasSignedForAuthor({ history = [] }: Pick<PackageVersion, 'history'>): boolean {
+  return history.some(({ action }) => action === SIGNED_FOR_AUTHOR);
+}
+
+/** For a new build, which is its signer's own again. */
+export function historyOfNewBuild(replaced: PackageVersion | undefined): PackageVersion['history'] {
+  return replaced?.history?.filter(({ action }) => action !== SIGNED_FOR_AUTHOR);
 }
 
 function devBuildVar({ packageId }: Build, dataContext: DataContext) {
