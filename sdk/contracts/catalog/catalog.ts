@@ -3,6 +3,7 @@ import { type Tool, toolCatalogSupplementalFields } from '../../data/tools/tools
 import type { Subscription } from '../../events/events';
 import { isRemoteClient } from '../../events/rpc';
 import {
+  resolveLegacyToolId,
   type ToolCatalogTarget,
   toolCatalogIds,
   validateToolCatalogTarget,
@@ -17,6 +18,7 @@ import type { ContractDefinition, ContractRegistration } from '../types';
 import { desiredRows } from './desired-rows';
 import { CatalogRows } from './rows';
 import {
+  type CatalogIdentity,
   hasIdentity,
   isQuarantined,
   missingOrQuarantined,
@@ -25,6 +27,7 @@ import {
 } from './rules';
 import {
   materialize,
+  type PublishedTools,
   readReconciled,
   reconcile,
   reconcileChanged,
@@ -46,14 +49,16 @@ export type ActivateStep<Result> = (revalidate: () => void) => Result | Promise<
 
 /**
  * Keeps a data context's `Tools` table in step with its registered contracts. Every tool has a
- * permanent row whose identity never changes. A row that breaks the rules is quarantined, until its tool is published or
- * called here.
+ * permanent row whose identity never changes. A row that breaks the rules is put right if its tool has been published
+ * here, and else quarantined until it is.
  */
-export class ToolCatalog {
+export class ToolCatalog implements PublishedTools {
   readonly dataContext: DataContext;
   readonly registry: ContractRegistry;
   readonly #rows: CatalogRows;
   readonly #queue = new KeyedQueue<ToolCatalog>();
+  /** Of all tools that were ever published here. */
+  readonly #targetsById = new Map<string, ToolCatalogTarget>();
   /** Since the last reconciliation. */
   readonly #changedIds = new Set<string>();
   #subscription?: Subscription;
@@ -92,10 +97,10 @@ export class ToolCatalog {
       // Descriptions follow the commit: a publication that fails before it leaves the old ones.
       this.#validate(providerPackageId, registrations);
       const desired = this.#desiredRows(registrations);
-      const stored = await materialize(this.#rows, desired);
+      const stored = await materialize(this.#rows, this, desired);
       await commit();
       this.#validate(providerPackageId, registrations);
-      await materialize(this.#rows, desired, providerPackageId, stored);
+      await materialize(this.#rows, this, desired, providerPackageId, stored);
       for (const entry of metadata) await this.#describe(entry);
       return this.#guard(new Map([[providerPackageId, registrations]]), desired, activate);
     });
@@ -119,6 +124,21 @@ export class ToolCatalog {
       }
     }
     return [...definitionsByKey.values()];
+  }
+
+  identityOf(toolId: string): CatalogIdentity | undefined {
+    const target = resolveLegacyToolId(toolId) ?? this.#targetsById.get(toolId);
+    return target && resolvedCatalogIdentity(toolId, target);
+  }
+
+  rowsOf(toolIds: ReadonlySet<string>): Tool[] {
+    const definitions = new Set<ContractDefinition>();
+    for (const toolId of toolIds) {
+      const target = this.#targetsById.get(toolId);
+      const known = target && this.registry.getDefinition(target.contractId, target.version);
+      if (known) definitions.add(known);
+    }
+    return desiredRows([...definitions]).filter(({ toolId }) => toolIds.has(toolId));
   }
 
   /** Reads the table itself, so it neither waits in the queue nor lags behind a write. */
@@ -191,7 +211,7 @@ export class ToolCatalog {
       after = await this.#enqueue(async () => {
         const page = await this.#rows.pageAfter(after ?? '');
         const current = page.filter(({ toolId }) => !this.#changedIds.has(toolId));
-        await reconcile(this.#rows, current);
+        await reconcile(this.#rows, this, current);
         return page.at(-1)?.toolId;
       });
     }
@@ -203,11 +223,11 @@ export class ToolCatalog {
     const expected: Tool[] = [];
     for (const [packageId, batch] of batches) {
       const wanted = this.#desiredRows(batch);
-      const storedById = await readReconciled(this.#rows, wanted);
+      const storedById = await readReconciled(this.#rows, this, wanted);
       // The window writes none, and must not wait for the host to put a spoilt one right.
       const isToStand = (row: Tool) => hasIdentity(storedById.get(row.toolId) ?? row, row);
       const desired = isRemoteClient() ? wanted.filter(isToStand) : wanted;
-      await materialize(this.#rows, desired, packageId, storedById);
+      await materialize(this.#rows, this, desired, packageId, storedById);
       expected.push(...desired);
     }
     await this.#guard(batches, expected, () => {
@@ -275,7 +295,7 @@ export class ToolCatalog {
     const toolIds = [...this.#changedIds];
     this.#changedIds.clear();
     try {
-      await reconcileChanged(this.#rows, toolIds, (toolId) => this.#changedIds.has(toolId));
+      await reconcileChanged(this.#rows, this, toolIds, (toolId) => this.#changedIds.has(toolId));
     } catch (error) {
       for (const toolId of toolIds) this.#changedIds.add(toolId);
       throw error;
@@ -283,7 +303,15 @@ export class ToolCatalog {
   }
 
   #desiredRows(registrations: Registrations): Tool[] {
-    return desiredRows(this.definitions(registrations));
+    const definitions = this.definitions(registrations);
+    const rows = desiredRows(definitions);
+    for (const { contractId, version, tools } of definitions) {
+      for (const { name: toolName } of tools) {
+        const target = { contractId, version, toolName };
+        for (const toolId of toolCatalogIds(target)) this.#targetsById.set(toolId, target);
+      }
+    }
+    return rows;
   }
 
   #validate(providerPackageId: string, registrations: Registrations): void {

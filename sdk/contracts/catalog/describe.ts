@@ -3,11 +3,7 @@ import type { IPackageLoader } from '../../context/types';
 import { getUserAccessLevel } from '../../data/authority/authority';
 import { decideToolAccess, recordAccessLevel } from '../../data/tools/tool-access';
 import type { Tool } from '../../data/tools/tools';
-import {
-  resolveLegacyToolId,
-  type ToolCatalogTarget,
-  toolCatalogIds,
-} from '../../system/tool-catalog-ids';
+import { type ToolCatalogTarget, toolCatalogIds } from '../../system/tool-catalog-ids';
 import { keyOfContract } from '../contract-key';
 import { getContractResolver } from '../provider/resolvers';
 import type { ContractCallContext, ContractResolver, ContractVersion } from '../types';
@@ -22,7 +18,8 @@ import { isQuarantined, toolCatalogTarget, validateToolCatalogWrite } from './ru
 const MIGRATION_GUIDE = 'docs/packages.md#tools';
 
 /** Never fails for a row that cannot be run: what is wrong with it becomes its availability. */
-export function describeToolCatalogRow(dataContext: DataContext, row: Tool): ToolCatalogEntry {
+export function describeToolCatalogRow(dataContext: DataContext, stored: Tool): ToolCatalogEntry {
+  const row = asPublished(dataContext, stored);
   const { toolId, usageDescription, inputSchema, outputSchema, catalogState, catalogIdentity } =
     row;
   const standing = standingOf(dataContext, row);
@@ -55,10 +52,15 @@ export async function projectToolCatalogAccess(
   return entry;
 }
 
+/** The row as the host will put it right, if another writer has just pointed it at another tool. */
+export function asPublished({ packageLoader }: DataContext, row: Tool): Tool {
+  return { ...row, ...packageLoader?.toolCatalog.identityOf(row.toolId) };
+}
+
 /** What a row stands for. Fails when it breaks the identity rules. */
 export function checkedTargetOf(row: Tool): ToolCatalogTarget | undefined {
   validateToolCatalogWrite(undefined, row);
-  return toolCatalogTarget(row) ?? resolveLegacyToolId(row.toolId);
+  return toolCatalogTarget(row);
 }
 
 /** Whether there is code on this device behind the package's registration. */

@@ -10,7 +10,7 @@ import { checkToolArguments } from '../provider/tool-arguments';
 import { resolveEndpointIn } from '../router/data-context';
 import { isLocalOnlyContractId } from '../router/remote-authorization';
 import type { ContractCallContext, ContractTool, GetVariable } from '../types';
-import { checkedTargetOf, hasImplementation, packageLoaderOf } from './describe';
+import { asPublished, checkedTargetOf, hasImplementation, packageLoaderOf } from './describe';
 import type { InvokeToolInput } from './entry';
 import { isQuarantined } from './rules';
 
@@ -98,8 +98,9 @@ function assertInputValues(input: InvokeToolInput): void {
 }
 
 async function targetOf(dataContext: DataContext, toolId: string): Promise<ToolCatalogTarget> {
-  const row = await Tools(dataContext).get(toolId);
-  if (!row) throw new Error(`Tool not found: ${toolId}`);
+  const stored = await Tools(dataContext).get(toolId);
+  if (!stored) throw new Error(`Tool not found: ${toolId}`);
+  const row = asPublished(dataContext, stored);
   const target = checkedTargetOf(row);
   if (isQuarantined(row) || !target || target.contractId === toolCatalogContractId) {
     throw new Error('Tool catalog target is quarantined, unresolved, or the catalog itself');

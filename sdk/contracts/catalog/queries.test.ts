@@ -69,6 +69,25 @@ test('a row that stands for no contract tool is described, and never run', async
   }
 });
 
+test('a tool is found and runs by its id, whatever another member has made of its row', async () => {
+  const [definition, other] = [withTool('plant'), withTool('burn')];
+  await publishPackage(store, { definition }, () => 'planted');
+  await publishPackage(store, { definition: other }, () => 'burnt');
+  const toolId = idOf(definition);
+  const { contractId } = other;
+  for (const spoilt of [
+    { contractId, contractVersion: 1, toolName: 'burn', catalogIdentity: 'deterministic' },
+    { catalogState: 'quarantined', catalogReason: 'Spoilt' },
+    { contractId: undefined },
+  ] as const) {
+    await Tools(store).save({ ...(await Tools(store).get(toolId))!, ...spoilt });
+    const entry = await find(toolId, true);
+    assert.deepEqual([entry?.target?.toolName, entry?.catalogState], ['plant', 'resolved']);
+    await Tools(store).save({ ...(await Tools(store).get(toolId))!, ...spoilt });
+    assert.equal(await invoke({ toolId }), 'planted');
+  }
+});
+
 test('aliases and versions of one tool count as one; namesakes are ambiguous', async () => {
   const aliases = ['00muxoa8xeet2lpi8bdq55q03', '00muxob3hbo3f6g49mipy1hyt'];
   for (const toolId of aliases) await Tools(store).save(bareRow({ toolId, name: 'speak' }));

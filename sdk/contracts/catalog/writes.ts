@@ -4,7 +4,6 @@ import {
   toolCatalogIdentityFields,
 } from '../../data/tools/tools';
 import { isRemoteClient } from '../../events/rpc';
-import { resolveLegacyToolId } from '../../system/tool-catalog-ids';
 import { batchesOf } from '../../util/batches';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
@@ -33,17 +32,25 @@ const ROWS_PER_TURN = 100;
 
 type RowsById = ReadonlyMap<string, Tool>;
 
+/** The tools that have been published on this device. An id says for ever which one it stands for. */
+export interface PublishedTools {
+  identityOf(toolId: string): CatalogIdentity | undefined;
+  /** The rows that they should have, of those of the ids whose contract is known. */
+  rowsOf(toolIds: ReadonlySet<string>): Tool[];
+}
+
 /**
  * Makes the desired rows stand, and answers them by id. With a package id, also the descriptions of
  * that package's rows. `known` are the stored rows, where the caller has just read them.
  */
 export async function materialize(
   rows: CatalogRows,
+  published: PublishedTools,
   desired: readonly Tool[],
   describingPackageId?: string,
   known?: RowsById,
 ): Promise<RowsById> {
-  const storedById = new Map(known ?? (await readReconciled(rows, desired, isUnjudged)));
+  const storedById = new Map(known ?? (await readReconciled(rows, published, desired, isUnjudged)));
   if (isRemoteClient()) return storedById;
 
   const missing = desired.filter(({ toolId }) => !storedById.has(toolId));
@@ -63,11 +70,12 @@ export async function materialize(
 /** The stored rows of the wanted tools, once those that `needsJudging` picks have been reconciled. */
 export async function readReconciled(
   rows: CatalogRows,
+  published: PublishedTools,
   wanted: readonly Tool[],
   needsJudging: (row: Tool) => boolean = () => true,
 ): Promise<RowsById> {
   const storedById = await rows.read(wanted.map(({ toolId }) => toolId));
-  const judged = await reconcile(rows, [...storedById.values()].filter(needsJudging));
+  const judged = await reconcile(rows, published, [...storedById.values()].filter(needsJudging));
   for (const row of judged) storedById.set(row.toolId, row);
   return storedById;
 }
@@ -91,35 +99,51 @@ export async function refresh(
 }
 
 /** Gives stored rows the state that the identity rules find for them. Answers those it changed. */
-export async function reconcile(rows: CatalogRows, stored: readonly Tool[]): Promise<Tool[]> {
-  return isRemoteClient() ? [] : rows.patchAll(stored.flatMap(neededPatch));
+export async function reconcile(
+  rows: CatalogRows,
+  published: PublishedTools,
+  stored: readonly Tool[],
+): Promise<Tool[]> {
+  if (isRemoteClient()) return [];
+  return rows.patchAll(stored.flatMap((row) => neededPatch(row, published)));
 }
 
-/** The same for rows that have changed. `isOutdated` tells of those that did so again meanwhile. */
+/**
+ * The same for rows that have changed, and brings back those that another writer has deleted.
+ * `isOutdated` tells of those that changed again meanwhile.
+ */
 export async function reconcileChanged(
   rows: CatalogRows,
+  published: PublishedTools,
   toolIds: readonly string[],
   isOutdated: (toolId: string) => boolean,
 ): Promise<void> {
   for (const ids of batchesOf(toolIds, ROWS_PER_TURN)) {
-    const stored = [...(await rows.read(ids)).values()];
+    const storedById = await rows.read(ids);
+    const current = ids.filter((toolId) => !isOutdated(toolId));
     await reconcile(
       rows,
-      stored.filter(({ toolId }) => !isOutdated(toolId)),
+      published,
+      current.flatMap((toolId) => storedById.get(toolId) ?? []),
     );
+    const deleted = new Set(current.filter((toolId) => !storedById.has(toolId)));
+    await rows.insert(published.rowsOf(deleted));
     await nextTurn();
   }
 }
 
-function neededPatch(row: Tool): CatalogPatch[] {
-  const identity = isQuarantined(row) ? repairedIdentity(row) : judgedIdentity(row);
+/**
+ * Whatever another writer has made of the row of a published tool is put right: any member of a group could stop its
+ * apps for good. Any other row can only be judged by what it says itself.
+ */
+function neededPatch(row: Tool, published: PublishedTools): CatalogPatch[] {
+  const identity =
+    published.identityOf(row.toolId) ??
+    (isQuarantined(row) ? repairedIdentity(row) : judgedIdentity(row));
   return identity && !hasIdentity(row, identity) ? [{ ...identity, toolId: row.toolId }] : [];
 }
 
-/**
- * The id tells which tool a row stands for, and that tool is here. So whatever another writer has made of the row is put
- * right: any member of a group could stop its apps for good.
- */
+/** The same for one row, which somebody needs now. */
 export async function settleIdentity(
   rows: CatalogRows,
   wanted: CatalogIdentity & Pick<Tool, 'toolId'>,
@@ -162,7 +186,7 @@ function repairedIdentity(row: Tool): CatalogIdentity | undefined {
 function judgedIdentity(row: Tool): CatalogIdentity {
   try {
     validateToolCatalogWrite(undefined, row);
-    const target = resolveLegacyToolId(row.toolId) ?? toolCatalogTarget(row);
+    const target = toolCatalogTarget(row);
     return target ? resolvedCatalogIdentity(row.toolId, target) : { catalogState: 'unresolved' };
   } catch (error) {
     return { catalogState: 'quarantined', catalogReason: `Error: ${errorMessage(error)}` };
