@@ -233,6 +233,21 @@ test('a definition whose recording failed is recorded when another device reads'
   assert.equal(other.changes('active', NOTES).length, 1);
 });
 
+test('a definition that could not be recorded is tried again also when the clock was set back', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  let now = Date.now();
+  const options = { storeOptions: { now: () => now } };
+  const [author, other] = [await SyncedStore.open(options), await SyncedStore.open(options)];
+  const fail = () => Promise.reject(new Error('disk full'));
+  t.mock.method(TableDefinitions(author.dataContext), 'save', fail, { times: 2 });
+  await (await author.table(notesMetaData())).save({ noteId: one, title: 'a' });
+  await other.pullFrom(author);
+  assert.equal(other.changes('active', NOTES).length, 0);
+  now -= 3_600_000;
+  await other.pullFrom(author);
+  assert.equal(other.changes('active', NOTES).length, 1);
+});
+
 test('a refused change alters nothing, supersedes nothing and is not served', async () => {
   const check: TableWriteCheck = async (_stored, row) => {
     if (row?.title === 'never') throw writeRefusedForGood(NOTES, 'never');

@@ -13,7 +13,7 @@ import type { Verdict } from './check-changes';
 import { changeKeepingEdits } from './edited-since';
 
 const FIRST_WAIT_MS = 60_000;
-const LONGEST_WAIT_MS = 3_600_000;
+export const LONGEST_WAIT_MS = 3_600_000;
 
 /** Why a record is being looked at. */
 export interface ApplyCause {

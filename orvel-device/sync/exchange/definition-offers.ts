@@ -7,7 +7,7 @@ import type { SyncContext } from '../context';
  */
 export class DefinitionOffers {
   readonly #context: SyncContext;
-  #nextTryAt = 0;
+  #triedAt = 0;
 
   constructor(context: SyncContext) {
     this.#context = context;
@@ -16,9 +16,10 @@ export class DefinitionOffers {
   async recordMissing(): Promise<void> {
     const { dataContext, store } = this.#context;
     const { tableContainer } = dataContext;
-    if (tableContainer.unrecordedDefinitions.size === 0 || store.now() < this.#nextTryAt) return;
+    if (tableContainer.unrecordedDefinitions.size === 0) return;
     // One that is refused would otherwise be logged again for every page.
-    this.#nextTryAt = store.now() + PeerDeviceConsts.RESYNC_INTERVAL;
+    if (Math.abs(store.now() - this.#triedAt) < PeerDeviceConsts.RESYNC_INTERVAL) return;
+    this.#triedAt = store.now();
     for (const metaData of [...tableContainer.unrecordedDefinitions.values()]) {
       await tableContainer.saveTableDefinition(metaData);
     }

@@ -84,6 +84,28 @@ test('what may pass is asked for again after waits that double up to an hour', a
   assert.deepEqual([(await notes.get(one))?.title, await recovery.list()], ['whole', []]);
 });
 
+test('what failed under a clock that was a year ahead is tried again once that is set right', async () => {
+  const yearMs = 366 * 86_400_000;
+  let now = Date.now() + yearMs;
+  let areAnchorsUp = false;
+  const check: TableWriteCheck = async () => {
+    if (!areAnchorsUp) throw new Error('The anchors do not answer');
+  };
+  const { store, notes, recovery } = await openNotes(undefined, {
+    storeOptions: { now: () => now },
+    rules: { writeCheckFor: ({ name }) => (name === 'Notes' ? check : undefined) },
+  });
+  const note = { noteId: one, title: 'a' };
+  await store.receive([forgeChange({ tableName: NOTES, recordId: one, value: note })]);
+  areAnchorsUp = true;
+  await recovery.sweep([]);
+  assert.equal(await notes.count(), 0); // its time has not come
+
+  now -= yearMs;
+  await recovery.sweep([]);
+  assert.deepEqual([await notes.list(), await recovery.list()], [[note], []]);
+});
+
 test('two settings of one name end as one on every device, with the newer value', async () => {
   const own = { userId: newid(), groupId: null };
   const [a, b, c] = [

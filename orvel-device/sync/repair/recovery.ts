@@ -4,6 +4,7 @@ import { AccessLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
 import { countOf } from '../../../sdk/util/text';
 import { applyChanges, openForSync, retryRecords } from '../apply/apply-changes';
+import { LONGEST_WAIT_MS } from '../apply/write-verdict';
 import { accessLevelOf, isOwnDevice, type SyncContext } from '../context';
 import { RemoteStore } from '../exchange/remote-store';
 import type { ActionResult, SyncPeer } from '../types';
@@ -44,9 +45,11 @@ export class Recovery {
 
   /** Tries the entries whose wait is over. Parked ones are not asked of other devices. */
   async sweep(peers: readonly SyncPeer[]): Promise<void> {
+    const now = this.#context.store.now();
     const due = {
       parkedAt: { $exists: false },
-      nextAttemptAt: { $lte: this.#context.store.now() },
+      // No wait is that long: the clock was ahead when it began.
+      $or: [{ nextAttemptAt: { $lte: now } }, { nextAttemptAt: { $gt: now + LONGEST_WAIT_MS } }],
     };
     for await (const entry of this.#context.store.recoveryQueue.cursor(due)) {
       await this.#attempt(entry, peers);
