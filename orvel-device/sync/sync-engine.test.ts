@@ -257,6 +257,40 @@ test('a pull that fails shows in the status, until one succeeds', async (t) => {
   assert.equal(link.statusOf(TEST_GROUP_ID).error, undefined);
 });
 
+/** A device whose log has no end, as one on a slow line seems for days. */
+function connectEndless({ engine }: { engine: SyncEngine }) {
+  return engine.connect({
+    ...{ deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn, pause: nextTurn },
+    async call(name, request) {
+      await nextTurn();
+      if (name === 'sync.stores') return { stores: [TEST_GROUP_ID] };
+      return { changes: changesToBytes([]), through: Number(Object(request).after) + 1 };
+    },
+  });
+}
+
+test('the daily check and the upkeep wait for no device that has yet to send a long log', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let offsetMs = 0;
+  const a = await openDevice(t, { storeOptions: { now: () => Date.now() + offsetMs } });
+  const b = await openDevice(t);
+  const { noteId } = await a.notes.save(note());
+  for (const title of ['b', 'c']) await a.notes.save({ noteId, title }, { saveAsSnapshot: true });
+  offsetMs = 15 * 24 * 3_600_000;
+  const { db } = (await a.engine.store(TEST_GROUP_ID)).store;
+  const sql = 'SELECT changeId FROM ChangeTrackingV2 WHERE recordId = ?';
+  assert.equal(db.allSync(sql, [noteId]).length, 3);
+
+  const endless = connectEndless(a);
+  await eventually(() => assert.ok(endless.statusOf(TEST_GROUP_ID).isSyncing));
+  const [link] = connectEngines(a, b);
+  await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
+  const compare = t.mock.method(await a.engine.store(TEST_GROUP_ID), 'findGap');
+  t.mock.timers.tick(60_000);
+  await eventually(() => assert.equal(db.allSync(sql, [noteId]).length, 1));
+  await eventually(() => assert.equal(compare.mock.calls[0]?.arguments[0]?.deviceId, b.deviceId));
+});
+
 test('the daily check reports what a checkpoint has passed by, and a repair fetches it', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const a = await openDevice(t, { storeOptions: { now: () => Date.now() - 2 * 3_600_000 } });

@@ -50,8 +50,8 @@ export class SyncEngine {
   readonly #resharing = new Throttle(() => this.#reshareSoon(), NOTIFY_CHANGE_DELAY);
   readonly #groupsSubscription: ObservableSubscription;
   readonly #pollTimer: NodeJS.Timeout;
+  readonly #roundsUnderWay = new Set<string>();
   #recoveryRevision = 0;
-  #isUpkeepRunning = false;
   #isDisposed = false;
 
   constructor(userContext: UserContext, { isPartner, ...rules }: SyncEngineOptions = {}) {
@@ -60,7 +60,7 @@ export class SyncEngine {
     this.#isPartner = isPartner ?? (() => true);
     this.gaps = new GapChecks(this, () => this.#statusChanged.notify());
     this.#groupsSubscription = userContext.groupIds.subscribe(() => this.#followGroups());
-    this.#pollTimer = unrefTimer(setInterval(() => void this.#poll(), RESYNC_INTERVAL));
+    this.#pollTimer = unrefTimer(setInterval(() => this.#poll(), RESYNC_INTERVAL));
   }
 
   get links(): SyncLink[] {
@@ -104,6 +104,11 @@ export class SyncEngine {
 
   peersSharing(storeId: string): SyncPeer[] {
     return this.#linksSharing(storeId).map(({ peer }) => peer);
+  }
+
+  idlePeersSharing(storeId: string): SyncPeer[] {
+    const idle = this.#linksSharing(storeId).filter((link) => !link.statusOf(storeId).isSyncing);
+    return idle.map(({ peer }) => peer);
   }
 
   /** Pulls one store, or all, from every device that shares it, and tells those to do the same. */
@@ -232,24 +237,32 @@ export class SyncEngine {
     );
   }
 
-  async #poll(): Promise<void> {
-    await this.#pullAll();
-    if (this.#isUpkeepRunning) return;
-    this.#isUpkeepRunning = true;
+  /** Neither waits for the pulls: a device on a slow line may take days to send its log. */
+  #poll(): void {
+    void this.#pullAll();
+    void this.#goThroughStores('upkeep', async (storeId) => {
+      const sync = await this.store(storeId);
+      await sync.correctClock();
+      await sync.recovery.sweep(this.peersSharing(storeId));
+      await sync.deleteOldHistoryIfDue();
+    });
+    void this.#goThroughStores('daily check', (storeId) => this.gaps.checkIfDue(storeId));
+  }
+
+  /** Leaves it out while the last round is under way. Never fails. */
+  async #goThroughStores(name: string, work: (storeId: string) => Promise<void>): Promise<void> {
+    if (this.#roundsUnderWay.has(name)) return;
+    this.#roundsUnderWay.add(name);
     for (const storeId of this.storeIds()) {
       try {
-        const sync = await this.store(storeId);
-        await sync.correctClock();
-        await sync.recovery.sweep(this.peersSharing(storeId));
-        await sync.deleteOldHistoryIfDue();
-        await this.gaps.checkIfDue(storeId);
+        await work(storeId);
       } catch (error) {
         // The group may have been removed meanwhile.
         const isStillHere = !this.#isDisposed && this.storeIds().includes(storeId);
-        if (isStillHere) console.error(`Error in the upkeep of store ${storeId}:`, error);
+        if (isStillHere) console.error(`Error in the ${name} of store ${storeId}:`, error);
       }
     }
-    this.#isUpkeepRunning = false;
+    this.#roundsUnderWay.delete(name);
   }
 
   #linksSharing(storeId: string): PeerLink[] {

@@ -65,8 +65,7 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   if (!store.groupId || groupDataContexts.get(store.groupId) !== dataContext) return;
   const { leaders, ownRole } = await renewerOf(context);
   const latest = latestLooks.get(store);
-  const isDone =
-    latest?.leaders === leaders && Math.abs(store.now() - latest.at) < LOOKED_EVERY_MS;
+  const isDone = latest?.leaders === leaders && Math.abs(store.now() - latest.at) < LOOKED_EVERY_MS;
   if (ownRole < GroupMemberRole.Admin || isDone) return;
   let isWhole = true;
   for (const renew of [keepRemovedByAbsent, confirmRemovals, removeReturned, endWordsOfLeavers]) {

@@ -17,6 +17,8 @@ export interface CheckedStores {
   storeIds(): string[];
   store(storeId: string): Promise<StoreSync>;
   peersSharing(storeId: string): SyncPeer[];
+  /** Without those that are still sending it. */
+  idlePeersSharing(storeId: string): SyncPeer[];
 }
 
 /** The safety net under the checkpoints: finds changes that another device has and this one lacks. */
@@ -70,10 +72,10 @@ export class GapChecks {
     return { repaired, remaining, message };
   }
 
-  /** Once a day with each device. */
+  /** Once a day with each device, and not before it has sent what it has. */
   async checkIfDue(storeId: string): Promise<void> {
     const { now } = (await this.#stores.store(storeId)).store;
-    for (const peer of this.#stores.peersSharing(storeId)) {
+    for (const peer of this.#stores.idlePeersSharing(storeId)) {
       const checkedAt = this.#findingsByPair.get(pairOf(storeId, peer))?.checkedAt ?? 0;
       if (Math.abs(now() - checkedAt) >= CHECK_INTERVAL_MS) await this.#check(storeId, peer);
     }
