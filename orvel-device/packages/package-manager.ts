@@ -33,8 +33,9 @@ import {
 import { describePackage, readRequestedVersion } from './descriptions';
 import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
+import { findInstallSource } from './install-source';
 import { promoteVersion } from './promotion';
-import { findOfferedPackages, restoreRemovedPackage } from './removed-packages';
+import { restoreRemovedPackage } from './removed-packages';
 import { followGroup, followReleases, selectForDevice, selectForGroup } from './selection';
 import {
   type AddedPackage,
@@ -312,21 +313,14 @@ export class PackageManager {
   }
 
   async #add(packageId: string, fromDataContextId?: string): Promise<Package> {
-    const source = await this.#findSource(packageId, fromDataContextId);
+    const source = fromDataContextId
+      ? requireDataContext(this.#dataContext, fromDataContextId)
+      : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);
     if (version && !(await isApprovedVersion(version, source))) throw new Error(UNAPPROVED_COPY);
     return copyPackageToAnotherDataContext(packageId, source, this.#dataContext, ASKED);
-  }
-
-  async #findSource(packageId: string, dataContextId?: string): Promise<DataContext> {
-    if (dataContextId) return requireDataContext(this.#dataContext, dataContextId);
-    const found = (await findOfferedPackages(this.#dataContext)).find(
-      ({ row }) => row.packageId === packageId,
-    );
-    if (!found) throw new Error(`Package ${packageId} was not found in any of your groups`);
-    return found.dataContext;
   }
 
   async #requireVersion(packageVersionId: string): Promise<PackageVersion> {

@@ -46,12 +46,20 @@ async function findRemovedPackages(
   return found;
 }
 
+/** The package as it was here until it was removed. */
+export async function findRemovedPackage(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<SelectedVersion | undefined> {
+  return readRemoved(dataContext, packageId, await readGoneRows(dataContext));
+}
+
 /** Puts the package back as it was. */
 export async function restoreRemovedPackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
-  const removed = await readRemoved(dataContext, packageId, await readGoneRows(dataContext));
+  const removed = await findRemovedPackage(dataContext, packageId);
   if (!removed) throw new Error(`Package ${packageId} not found`);
   const { row, version } = removed;
   const stored = await PackageVersions(dataContext).get(version.packageVersionId);
