@@ -121,6 +121,17 @@ test('a variable keeps its text to the letter, and a secret reaches only the cli
   await app.page.keyboard.type('another');
   await saveChanges();
   await copy('another');
+
+  const isSecret = app.page.getByRole('checkbox', { name: 'Is Secret:' });
+  await isSecret.uncheck();
+  await save.click();
+  await untilBoxes(/^Save failed: api_key is stored encrypted\. .+ enter its value again$/);
+  await copy('another');
+  await app.field('Value:').fill('another');
+  await saveChanges();
+  assert.equal((await stored('api_key')).value.value, 'another');
+  await isSecret.check();
+  await saveChanges();
 });
 
 test('variables are parted by who made them, a name is taken once, and only texts are edited', async () => {

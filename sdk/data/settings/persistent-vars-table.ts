@@ -134,10 +134,16 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
 
   async #valueToStore(row: PersistentVarRow): Promise<PersistentVarRow['value']> {
     const plain = row.value?.value;
-    if (!row.isSecret || plain === undefined) return row.value;
+    if (plain === undefined || !(row.isSecret || typeof plain === 'string')) return row.value;
     const stored = await this.get(row.persistentVarId);
     const isAlreadyEncrypted = stored?.isSecret && stored.value.value === plain;
-    if (isAlreadyEncrypted) return row.value;
+    if (isAlreadyEncrypted && !row.isSecret) {
+      // Without its mark, nothing would ever decrypt it again.
+      throw new Error(
+        `${row.name} is stored encrypted. To make it readable, enter its value again`,
+      );
+    }
+    if (isAlreadyEncrypted || !row.isSecret) return row.value;
     const encrypted = await rpcServerCalls.encryptData(secretToText(plain), this.groupId);
     if (typeof encrypted !== 'string') {
       throw new Error(`Persistent variable ${row.name} could not be encrypted`);
