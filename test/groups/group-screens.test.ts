@@ -209,8 +209,15 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.field('Name:').fill('Chamber choir');
   await ann.goTo('console-logs');
   await ann.button('Identity').click();
-  for (const way of [ann.link('Back to groups'), ann.button('People'), ann.link('Add person')]) {
-    const question = await dialogOf(ann, () => way.click(), 'Cancel');
+  const ways = [
+    () => ann.link('Back to groups').click(),
+    () => ann.button('People').click(),
+    () => ann.link('Add person').click(),
+    () => ann.page.evaluate('history.go(-3)'), // to the list of groups
+    () => ann.page.evaluate(`OrvelUI.goToTabPath('identity/activity')`), // as a notification does
+  ];
+  for (const leave of ways) {
+    const question = await dialogOf(ann, leave, 'Cancel');
     assert.match(question, /Leave the page all the same\?$/);
   }
 

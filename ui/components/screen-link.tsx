@@ -1,5 +1,5 @@
 import type { ComponentProps, MouseEvent } from 'react';
-import { leaveScreenFor } from '../navigation/leave-screen';
+import { leaveScreenFor } from '../navigation/navigate';
 
 interface ScreenLinkProps extends Omit<ComponentProps<'a'>, 'href'> {
   route: string;

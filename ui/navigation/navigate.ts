@@ -1,3 +1,4 @@
+import { isTypedTextLeft, mayLoseTypedText } from '../base/typed-text';
 import {
   type AppReference,
   determineAppFromPath,
@@ -7,9 +8,9 @@ import {
 } from './apps/route-owner';
 import { SYSTEM_APPS_PACKAGE_ID } from './apps/system-apps';
 import { canonicalizeRoute } from './routes/canonical-route';
-import { parseRoute } from './routes/parse-route';
+import { parseRoute, splitRoute } from './routes/parse-route';
 import { isLauncher, launcherApp, type Tab } from './tabs/tab';
-import { openNewTab, showInTab } from './tabs/tab-actions';
+import { isInTab, openNewTab, showInTab } from './tabs/tab-actions';
 import { activeTabId, activeTabs, getActiveTab } from './tabs/tab-state';
 
 export interface NavigateOptions {
@@ -32,6 +33,16 @@ export function navigateTo(
   else showInTab(tab, path);
 }
 
+/** For a person, who may have typed something on the screen that the route's would take the place of. */
+export async function leaveScreenFor(route: string, options: NavigateOptions = {}): Promise<void> {
+  const tab = findTabToChange(route, options);
+  if (tab && isTypedTextLeft(isInTab(tab.tabId))) {
+    activeTabId(tab.tabId); // so that they see what the question is about
+    if (!(await mayLoseTypedText('Leave the page', isInTab(tab.tabId)))) return;
+  }
+  navigateTo(route, options);
+}
+
 /**
  * Goes to a route as the launcher does: an app that is open already stays where it was.
  *
@@ -40,7 +51,21 @@ export function navigateTo(
  * goToTabPath('identity/people'); // that very section
  */
 export function goToTabPath(route: string): void {
-  navigateTo(route, { preserveSectionOnAppRoot: true });
+  void leaveScreenFor(route, { preserveSectionOnAppRoot: true });
+}
+
+/** The tab that the navigation gives another screen. A query only changes what a screen shows. */
+function findTabToChange(
+  route: string,
+  { preserveSectionOnAppRoot }: NavigateOptions,
+): Tab | undefined {
+  const path = canonicalizeRoute(route);
+  const owner = findRouteOwner(path);
+  const tab = owner ? findTabOf(owner) : findTabForUnowned();
+  const staysAsItIs =
+    (preserveSectionOnAppRoot && owner && isRootOf(owner, route)) ||
+    splitRoute(path)[0] === splitRoute(tab?.path ?? '')[0];
+  return staysAsItIs ? undefined : tab;
 }
 
 function findTabOf(app: AppReference): Tab | undefined {
@@ -59,10 +84,15 @@ function showLauncher(): void {
   activeTabId((tabs.find(isLauncher) ?? tabs[0] ?? launcherApp).tabId);
 }
 
-function showUnowned(path: string): void {
+function findTabForUnowned(): Tab | undefined {
   const active = getActiveTab();
+  return active?.packageId === SYSTEM_APPS_PACKAGE_ID ? active : undefined;
+}
+
+function showUnowned(path: string): void {
+  const tab = findTabForUnowned();
   const packageId = SYSTEM_APPS_PACKAGE_ID;
-  if (active?.packageId === packageId) showInTab(active, path);
+  if (tab) showInTab(tab, path);
   else openNewTab({ packageId, path, title: 'New Tab', iconClassName: 'bi-question-circle' });
 }
 

@@ -3,7 +3,7 @@ import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { alertingFailure } from '../../base/alerting-failure';
 import { activatePackageVersion } from '../../clients/package-versions';
 import type { AppCatalogEntry } from '../../navigation/apps/app-catalog';
-import { goToTabPath, navigateTo } from '../../navigation/navigate';
+import { goToTabPath } from '../../navigation/navigate';
 import type { AppMenuAction } from './app-menu';
 import { currentPackageUpdate } from './app-status';
 import { currentPins, movePin, type Pins, pinApp, unpinApp } from './pinned-apps';
@@ -68,7 +68,7 @@ export function appActions(context: AppActionContext): AppMenuAction[] {
       key: 'details',
       label: 'Details and versions',
       iconClassName: 'bi-box-fill',
-      run: () => navigateTo(`packages/${pkg.packageId}`),
+      run: () => goToTabPath(`packages/${pkg.packageId}`),
     },
     pkg &&
       remove && {

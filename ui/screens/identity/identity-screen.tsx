@@ -3,8 +3,8 @@ import { classifyInvite } from '../../../sdk/data/invite-standing';
 import { BackLink } from '../../components/back-link';
 import { ResponsiveSectionNav } from '../../components/responsive-section-nav';
 import { SectionHeading } from '../../components/section-heading';
-import { leaveScreenFor } from '../../navigation/leave-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
+import { leaveScreenFor } from '../../navigation/navigate';
 import {
   type ActivityFilterType,
   IDENTITY_ACTIVITY_PATH,

@@ -10,7 +10,7 @@ import { abridged, SUMMARY_MAX_LENGTH } from '../../../base/abridged';
 import { useTool } from '../../../base/hooks/use-tool';
 import { packagesContract } from '../../../clients/packages';
 import { Icon } from '../../../components/icon';
-import { navigateTo } from '../../../navigation/navigate';
+import { goToTabPath } from '../../../navigation/navigate';
 import { AddAction, OfferRow } from '../offer-row';
 import { addPackage, mayAdd, packageToAddDisplay } from '../packages-to-add';
 import { providersToAdd } from './providers-to-add';
@@ -91,7 +91,7 @@ function InstalledRow({ provider, ...context }: { provider: InstalledProvider } 
         <button
           type="button"
           className="btn btn-link btn-sm"
-          onClick={() => navigateTo(`packages/${packageId}`)}
+          onClick={() => goToTabPath(`packages/${packageId}`)}
         >
           Details
         </button>

@@ -13,7 +13,7 @@ import { packagesContract } from '../../../clients/packages';
 import { ErrorAlert } from '../../../components/error-alert';
 import { Icon } from '../../../components/icon';
 import { LoadingIndicator } from '../../../components/loading-indicator';
-import { goToTabPath, navigateTo } from '../../../navigation/navigate';
+import { goToTabPath } from '../../../navigation/navigate';
 import { AppIcon } from '../app-icon';
 import { useCurrentGroupName } from '../use-current-group-name';
 import { NeedSections } from './need-section';
@@ -70,7 +70,7 @@ export function PackageWaitingScreen({ packageId, missing }: PackageWaitingProps
         <button
           type="button"
           className="btn btn-link btn-sm p-0"
-          onClick={() => navigateTo(`packages/${packageId}`)}
+          onClick={() => goToTabPath(`packages/${packageId}`)}
         >
           Details and versions
         </button>
@@ -89,7 +89,7 @@ export function PackageWaitingNotice({ packageId, missing }: PackageWaitingProps
       <button
         type="button"
         className="btn btn-link p-0 align-baseline"
-        onClick={() => (path ? goToTabPath(path) : navigateTo(`packages/${packageId}`))}
+        onClick={() => goToTabPath(path ?? `packages/${packageId}`)}
       >
         See why
       </button>
