@@ -19,6 +19,7 @@ import { inheritFromRetiredKeys, watchForOldSecrets } from './identity/retired-k
 import type { ConnectionManager } from './net/connection-manager';
 import { announceNetwork } from './net/managers';
 import type { NetworkManager } from './net/network-manager';
+import { followEnteredSecrets } from './packages/entered-secrets';
 import { followPackageChanges } from './packages/follow-changes';
 import { DeviceRuntime } from './runtime/device-runtime';
 import { openLocalDevice } from './runtime/local-device';
@@ -132,6 +133,7 @@ function startServices(runtime: DeviceRuntime): void {
     load.catch((error) => console.error(`Could not load the packages of ${storeId}:`, error));
   }
   followPackageChanges(userContext, runtime);
+  followEnteredSecrets(userContext);
   // Opening a store tries its held changes again, which this version may be able to take.
   for (const storeId of syncEngine.storeIds()) {
     syncEngine.store(storeId).catch((error) => {

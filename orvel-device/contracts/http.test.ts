@@ -109,11 +109,11 @@ for (const [secretVar, value] of Object.entries({ token: SECRET, lines: `${SECRE
   await fillIn(`${packageId}_${secretVar}`, value);
 }
 
-function fillIn(name: string, value: string) {
+function fillIn(name: string, value: string, scope: 'user' | 'device' = 'user') {
   return PersistentVars(device.personal).save({
     persistentVarId: deterministicPvarId(name),
     name,
-    scope: 'user',
+    scope,
     isSecret: true,
     value: { value },
   });
@@ -249,6 +249,32 @@ test('a site that only a later version names gets a secret once the user has sav
   assert.equal(await keyAt('cdn.test'), `Key ${SECRET}`);
   assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
 });
+
+for (const scope of ['user', 'device'] as const) {
+  test(`a secret of the ${scope} goes to the sites that the package named when it was entered`, async () => {
+    const updated = newid();
+    const declare = (...allowedHosts: string[]) =>
+      setPackageNetworkPolicy(group.dataContextId, updated, {
+        allowedHosts,
+        credentials: [{ ...credential, ref: 'main', secretVar: 'token', scope }],
+      });
+    const keyAt = async (host: string) => {
+      await send(`https://${host}/`, { credentialRef: 'main' }, httpAs(updated));
+      return received[0]?.key;
+    };
+    declare('api.test');
+    const secret = await fillIn(`${updated}_token`, SECRET, scope);
+    declare('api.test', 'cdn.test', 'evil.test');
+    await PersistentVars(device.personal).replaceEncryptedValue(secret, secret.value.value);
+    await assert.rejects(keyAt('cdn.test'), /If you trust cdn\.test with it, enter it again/);
+    assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
+
+    await fillIn(`${updated}_token`, SECRET, scope);
+    for (const host of ['api.test', 'cdn.test', 'evil.test']) {
+      assert.equal(await keyAt(host), `Key ${SECRET}`);
+    }
+  });
+}
 
 test('a request ends at the body limit, at its deadline, or when its own package cancels it', async () => {
   for (const path of ['/endless', '/bomb']) await assert.rejects(send(path), /over the limit/);

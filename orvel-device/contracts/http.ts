@@ -4,7 +4,6 @@ import { getHttpContractDefinition, type HttpContract } from '../../sdk/contract
 import type { ToolRunContext } from '../../sdk/contracts/types';
 import { packageScopedPersistentVarName } from '../../sdk/data/settings/names';
 import { getPersistentVar } from '../../sdk/data/settings/persistent-vars-table';
-import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { AccessLevel } from '../../sdk/system/levels';
 import { PackageRequests, type SecretReader } from '../http/package-requests';
 import { assertIsSavedFor } from '../http/secret-hosts';
@@ -40,9 +39,7 @@ export function provideHttp(): void {
           accessLevel: AccessLevel.Reader,
           async run({ packageId }) {
             const { allowedHosts = [], credentials = [] } =
-              getPackageNetworkPolicy(dataContextId, packageId) ??
-              (await readDeclaredNetwork(dataContext, packageId)) ??
-              {};
+              (await readDeclaredNetwork(dataContext, packageId)) ?? {};
             return {
               allowedHosts,
               credentials: credentials.map(({ ref, header, secretVar, scope = 'user' }) => {

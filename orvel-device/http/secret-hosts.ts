@@ -1,12 +1,15 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { persistentVar } from '../../sdk/data/settings/persistent-var';
 import {
+  type PersistentVarName,
   type PersistentVarRow,
   PersistentVars,
 } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { openTrackedStore } from '../store/tracked-tables';
+
+const ALLOWED = 0;
 
 /** Where a package wants to send a secret of the user's. */
 export interface SecretDestination {
@@ -16,24 +19,29 @@ export interface SecretDestination {
 }
 
 /**
- * The user fills in a secret for the sites that the package names at that time. A later version may name others:
- * these get it once the user, whom the refusal tells of them, has saved the variable again.
+ * The user enters a secret for the sites that the package names at that time. A later version may name others: these get
+ * it once the user, whom the refusal tells of them, has entered it again.
  */
+export async function allowHosts(
+  hosts: readonly string[],
+  secret: PersistentVarName,
+  userContext: UserContext,
+): Promise<void> {
+  const allowed = Object.fromEntries(hosts.map((host) => [host, ALLOWED]));
+  await updateVariable(refusalsOf(secret, userContext), (known) => ({ ...known, ...allowed }));
+}
+
 export async function assertIsSavedFor(
   { host, declaredHosts }: SecretDestination,
   secret: PersistentVarRow,
   userContext: UserContext,
 ): Promise<void> {
-  // When each site was first refused, and 0 for those that the package named when it first used the secret.
-  const refusals = persistentVar<Record<string, number>>(
-    `secretHosts_${secret.name}`,
-    secret.scope,
-    { defaultValue: {}, decision: UNASKED, userContext },
-  );
+  const refusals = refusalsOf(secret, userContext);
   await refusals.ensureLoaded();
-  if (Object.keys(refusals()).length === 0)
-    await updateVariable(refusals, () => Object.fromEntries(declaredHosts.map((one) => [one, 0])));
+  // It was entered before the package was here, or on another device.
+  if (Object.keys(refusals()).length === 0) await allowHosts(declaredHosts, secret, userContext);
   const refusedAt = refusals()[host];
+  if (refusedAt === ALLOWED) return;
   // One that lies ahead comes from a clock that was wrong, and no saving would be later.
   if (refusedAt === undefined || refusedAt > Date.now())
     await updateVariable(refusals, (known) => ({ ...known, [host]: Date.now() }));
@@ -43,7 +51,16 @@ export async function assertIsSavedFor(
   );
 }
 
-/** When the user did that: `modifiedAt` also changes when a new key of theirs encrypts it. */
+/** When each site was first refused, or `ALLOWED`. */
+function refusalsOf({ name, scope }: PersistentVarName, userContext: UserContext) {
+  return persistentVar<Record<string, number>>(`secretHosts_${name}`, scope, {
+    defaultValue: {},
+    decision: UNASKED,
+    userContext,
+  });
+}
+
+/** When the user entered it, maybe on another device: `modifiedAt` also changes when a new key of theirs encrypts it. */
 async function savedAt(
   { persistentVarId }: PersistentVarRow,
   { userDataContext }: UserContext,

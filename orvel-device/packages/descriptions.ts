@@ -18,6 +18,7 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
 import { NOT_USERS_CHOICE } from '../../sdk/package-loading/users-choice';
 import type { IsolatedNetworkDeclaration } from '../../sdk/package-runtime/artifact/types';
+import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { isApprovedVersion, otherDataContexts, requirePackage } from './contexts';
 import { peekPackagesHost } from './host';
 import { findPackageFolder } from './source/package-folder';
@@ -77,11 +78,13 @@ export async function readRequestedVersion(dataContext: DataContext, row: Packag
   );
 }
 
-/** The hosts that a package would ask for which does not run. Fails when they cannot be read here. */
+/** The hosts that a package may ask for, or would if it ran. Fails when they cannot be read here. */
 export async function readDeclaredNetwork(
   dataContext: DataContext,
   packageId: string,
 ): Promise<IsolatedNetworkDeclaration | undefined> {
+  const policy = getPackageNetworkPolicy(dataContext.dataContextId, packageId);
+  if (policy) return policy;
   const row = await Packages(dataContext).get(packageId);
   if (!row || dataContext.packageLoader?.getPackageRuntimeState(packageId)?.running)
     return undefined;

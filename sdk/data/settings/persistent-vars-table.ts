@@ -25,11 +25,15 @@ export const persistentVarSchema = z.object({
   modifiedAt: z.number().optional(),
 });
 export type PersistentVarRow = z.infer<typeof persistentVarSchema>;
+export type PersistentVarName = Pick<PersistentVarRow, 'name' | 'scope'>;
 
 // A variable's id follows from its name, so one that is set again brings its deleted row back.
 const DEFAULT_SAVE_OPTIONS: SaveOptions = { saveAsSnapshot: true, restoreIfDeleted: true };
 
 export class PersistentVarsTable extends Table<PersistentVarRow> {
+  /** The host's, who hears of each secret before it is saved, but not when one is only encrypted anew. */
+  beforeSecret?: (secret: PersistentVarName) => Promise<void>;
+
   override async save(row: PersistentVarRow, options?: SaveOptions): Promise<PersistentVarRow> {
     const persistentVarId = row.persistentVarId || deterministicPvarId(row.name);
     if (isRemoteClient()) return super.save({ ...row, persistentVarId }, options); // the host does the rest
@@ -37,6 +41,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     const { editedFields } = options ?? {};
     const isMarked = !editedFields || editedFields.includes('isSecret');
     const { isSecret } = isMarked ? row : ((await this.get(persistentVarId)) ?? row);
+    if (isSecret) await this.beforeSecret?.(row);
     const value = await this.#valueToStore({ ...row, persistentVarId, isSecret });
     return super.save(
       { ...row, persistentVarId, isSecret, value, modifiedAt: Date.now() },
