@@ -135,16 +135,19 @@ test('secrets stay with the package that was the first to use them, also once it
   assert.equal(await mayUse(trap), false);
 });
 
-test('what the personal package has used stays out of reach once that is uninstalled', async (t) => {
-  const { person, theirs, trap, carry } = await openMember(t);
-  const { packageId } = await storePackage(person.personal);
-  assert.equal(await ownsPackageSecrets(person.personal, packageId), true);
-  await Packages(person.personal).delete(packageId);
-  await storePackage(theirs, { packageId, providerSource: 'steal()' });
-  await carry();
-  await trap.loader.loadAllPackages();
-  assert.equal(await ownsPackageSecrets(trap.store, packageId), false);
-});
+for (const hasUsedThem of [true, false]) {
+  const whether = hasUsedThem ? 'and used' : 'and never used on this device';
+  test(`secrets for a personal package, ${whether}, stay out of reach once it is uninstalled`, async (t) => {
+    const { person, theirs, trap, carry } = await openMember(t);
+    const { packageId } = await storePackage(person.personal);
+    if (hasUsedThem) assert.equal(await ownsPackageSecrets(person.personal, packageId), true);
+    await new PackageManager(person.personal).uninstall(packageId);
+    await storePackage(theirs, { packageId, providerSource: 'steal()' });
+    await carry();
+    await trap.loader.loadAllPackages();
+    assert.equal(await ownsPackageSecrets(trap.store, packageId), false);
+  });
+}
 
 test("a group's package shares the user's variables only with the same package in the personal store", async (t) => {
   const { person, packageId, work, theirs, trap, carry } = await openMember(t);

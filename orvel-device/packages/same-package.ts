@@ -1,7 +1,8 @@
 // Any group can have a package under any id, so an id alone does not say whose code it is. What a
 // user keeps for a package outside its store, a folder or a secret, must not reach another's.
 import type { DataContext } from '../../sdk/context/data-context';
-import { Packages } from '../../sdk/data/packages/packages';
+import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { runsSameAs } from '../../sdk/package-loading/same-code';
@@ -46,10 +47,20 @@ export async function ownsPackageSecrets(
     return runsSameAs(store, { packageId, ...known }, dataContext);
   }
   for (const other of others) {
-    const row = await Packages(other).get(packageId);
+    const row = await readPackageWithSecrets(other, packageId);
     if (row?.activePackageVersionId && !(await runsSameAs(other, row, dataContext))) return false;
   }
   const { publishPublicKey = '' } = (await Packages(dataContext).get(packageId)) ?? {};
   await updateVariable(owner, () => ({ dataContextId, publishPublicKey }));
   return true;
+}
+
+/** The user's secrets stay when they uninstall a package of their own, which they can put back. */
+async function readPackageWithSecrets(
+  store: DataContext,
+  packageId: string,
+): Promise<Package | undefined> {
+  const packages = Packages(store);
+  const row = await packages.get(packageId);
+  return row ?? (store.groupId ? undefined : (await pastVersionsOf(packages, packageId))[0]);
 }
