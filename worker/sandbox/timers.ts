@@ -1,5 +1,8 @@
 type Callback = (...args: unknown[]) => unknown;
 
+/** The platform takes a longer delay for none: a monthly task would run a thousand times a second. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
 /** The package gets numbers: the platform's timer objects lead to every other timer of the worker. */
 export function createSandboxTimers(reportError: (...args: unknown[]) => void) {
   const timersById = new Map<unknown, ReturnType<typeof setTimeout>>();
@@ -21,11 +24,19 @@ export function createSandboxTimers(reportError: (...args: unknown[]) => void) {
       if (isDisposed) return 0;
       const delayMs = Math.max(Number(delay) || 0, 0);
       const id = ++lastId;
+      const isLong = delayMs > LONGEST_TIMER_MS;
       const fire = () => {
         if (!isRepeating) timersById.delete(id);
+        else if (isLong) waitInSteps(delayMs);
         void runGuarded(callback, args);
       };
-      timersById.set(id, isRepeating ? setInterval(fire, delayMs) : setTimeout(fire, delayMs));
+      const waitInSteps = (leftMs: number): void => {
+        const stepMs = Math.min(leftMs, LONGEST_TIMER_MS);
+        const next = leftMs > stepMs ? () => waitInSteps(leftMs - stepMs) : fire;
+        timersById.set(id, setTimeout(next, stepMs));
+      };
+      if (isRepeating && !isLong) timersById.set(id, setInterval(fire, delayMs));
+      else waitInSteps(delayMs);
       return id;
     };
 
