@@ -82,6 +82,11 @@ test('a package made on screen opens in the editor, has a tile, and shows what i
   await ann.see('Nothing here yet.');
   await orvel.tool('add-item', { title: 'milk' });
   await ann.page.getByRole('checkbox', { name: 'milk' }).waitFor();
+  await ann.button('Delete milk').click();
+  await ann.see('Nothing here yet.');
+  await reviewScreen(ann.page, 'template-undo', { widths: [1280] });
+  await ann.button('Undo').click();
+  await ann.page.getByRole('checkbox', { name: 'milk' }).waitFor();
   await reviewScreen(ann.page, 'template-list');
 });
 

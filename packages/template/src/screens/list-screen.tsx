@@ -25,6 +25,15 @@ export function ListScreen() {
   const [openCount = 0] = counts;
   const items = rows.slice(0, shownCount);
 
+  // An item goes for everybody at one click, which may have been meant for its neighbour.
+  const [deleted, setDeleted] = useState<Item>();
+  const remove = useTool((item: Item) => Items.delete(item.itemId), {
+    onSuccess: (_result, item) => setDeleted(item),
+  });
+  const undo = useTool((item: Item) => Items.save(item, { restoreIfDeleted: true }), {
+    onSuccess: () => setDeleted(undefined),
+  });
+
   return (
     <div className="container py-4" style={{ maxWidth: '40rem' }}>
       <header className="d-flex align-items-baseline justify-content-between gap-3 mb-3">
@@ -36,12 +45,12 @@ export function ListScreen() {
         )}
       </header>
       <AddItemForm />
-      <Failure error={error} />
+      <Failure error={error ?? remove.error ?? undo.error} />
       {items.length > 0 ? (
         <>
           <ul className="list-group">
             {items.map((item) => (
-              <ItemRow key={item.itemId} item={item} />
+              <ItemRow key={item.itemId} item={item} onDelete={() => void remove.run(item)} />
             ))}
           </ul>
           {rows.length > items.length && (
@@ -56,6 +65,19 @@ export function ListScreen() {
         </>
       ) : (
         !loading && !error && <EmptyList />
+      )}
+      {/* Below the list, which would else move under the next click. */}
+      {deleted && (
+        <div className="sticky-bottom d-flex gap-2 py-2 bg-body small" role="status">
+          <span className="text-truncate">Deleted “{deleted.title}”.</span>
+          <button
+            type="button"
+            className="btn btn-sm btn-link py-0"
+            onClick={() => void undo.run(deleted)}
+          >
+            Undo
+          </button>
+        </div>
       )}
     </div>
   );
@@ -92,9 +114,8 @@ function AddItemForm() {
   );
 }
 
-function ItemRow({ item }: { item: Item }) {
+function ItemRow({ item, onDelete }: { item: Item; onDelete(): void }) {
   const toggle = useTool(() => Items.save({ ...item, isDone: !item.isDone }));
-  const remove = useTool(() => Items.delete(item.itemId));
 
   return (
     <li className="list-group-item py-1 pe-1">
@@ -114,12 +135,12 @@ function ItemRow({ item }: { item: Item }) {
           type="button"
           className="btn btn-link link-secondary"
           aria-label={`Delete ${item.title}`}
-          onClick={() => void remove.run()}
+          onClick={onDelete}
         >
           <i className="bi bi-trash3" aria-hidden="true" />
         </button>
       </div>
-      <Failure error={toggle.error ?? remove.error} />
+      <Failure error={toggle.error} />
     </li>
   );
 }
