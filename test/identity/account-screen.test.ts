@@ -181,9 +181,11 @@ test('a passkey is added on a served page, and opens the session that changes th
   world.site.place(''); // her site has gone, and the service alone confirms the change
   const anchors = card({ page }, 'Anchors');
   await anchors.region.getByRole('button', { name: 'Remove' }).first().click();
+  assert.doesNotMatch(await answerMessageBox(page), /the last one/);
   await anchors.region.getByText(world.site.anchor.url).waitFor({ state: 'detached' });
   // As after a passkey that was cut short, which the service alone knows of.
   await anchors.region.getByRole('button', { name: 'Remove' }).click();
+  assert.match(await answerMessageBox(page), /the last one/);
   await anchors.see('None yet.');
   await passkey.press('Add a passkey');
   await passkey.see('Passkey saved.');
@@ -221,6 +223,9 @@ test('the owner contests a recovery, and a contact may still accept the new key'
   await own.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-recovery');
   await own.press('Contest');
+  assert.match(await answerMessageBox(ada.page, 'Cancel'), /cannot be taken back/);
+  await own.press('Contest');
+  await answerMessageBox(ada.page);
   await own.see('A device that holds the current key objects.');
   await theirs.see('A device that holds the current key objects.');
   await theirs.press('Accept the new key');

@@ -23,6 +23,9 @@ Without a recovery email, Orvel Services refuses a new key. **Prepare manual rot
 works if another anchor is on your profile. If you lose the signing key and have no recovery
 email, there is no way back into this account.`;
 
+const UNBIND_QUESTION =
+  'Remove the recovery email? If you lose your signing key, it can then not bring back this account. You can bind one again while you have the key.';
+
 const FIELD = { className: 'form-control form-control-sm', style: { maxWidth: 320 } };
 
 export function RecoveryEmailCard() {
@@ -126,7 +129,14 @@ export function RecoveryEmailCard() {
             busyLabel="Rotating..."
             question={ROTATION_QUESTION}
           />
-          <CardButton action={action} step="unbind" work={unbind} label="Remove" look="btn-link" />
+          <CardButton
+            action={action}
+            step="unbind"
+            work={unbind}
+            label="Remove"
+            look="btn-link"
+            question={UNBIND_QUESTION}
+          />
         </Buttons>
       ) : (
         <Buttons>
