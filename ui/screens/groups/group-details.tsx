@@ -84,7 +84,13 @@ function OpenGroup({ userContext, group }: { userContext: UserContext; group: Gr
           className="form-control border-0 bg-transparent fs-4 fw-medium px-1 py-0"
           aria-label="Group name"
         />
-        <SaveButton doc={doc} onClick={save} deleteLabel="Remove" onDelete={remove} />
+        <SaveButton
+          doc={doc}
+          onClick={save}
+          deleteLabel="Remove"
+          deleteNote="The group goes from your list on all your devices. Other members keep it, and you can restore it from Groups."
+          onDelete={remove}
+        />
       </div>
       <Tabs
         contentClassName="mt-3"
