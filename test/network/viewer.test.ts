@@ -155,6 +155,15 @@ test('the network viewer, on two real hosts', async (t) => {
     await reviewScreen(page, 'sync-recovery', { allow });
     assert.match(await page.getByRole('alert').innerText(), /Could not write 1 record/);
 
+    const changedId = await host.call('writeOldNote', 'ours');
+    await host.call('writeBrokenNote', undefined, changedId);
+    await buttonIn(page, 'Refresh').click();
+    assert.match(
+      await clickAndAnswer(buttonIn(rowOf(changedId), "Keep this device's version")),
+      /^Put this device's version of .* on every device\? What others have changed in it will be lost/,
+    );
+    await rowOf(changedId).waitFor({ state: 'detached' });
+
     await clickAndAnswer(buttonIn(cedar!, 'Delete everywhere'), 'Cancel');
     assert.match(
       await clickAndAnswer(buttonIn(apple!, "Keep this device's version")),

@@ -74,7 +74,8 @@ export const serviceCommands = {
     return from;
   },
   /** Writes a change that no device can make a row of, since the note has no title. */
-  writeBrokenNote: (storeId?: string) => receiveNote({ stars: 1 }, Date.now(), storeId),
+  writeBrokenNote: (storeId?: string, noteId = newid()) =>
+    receiveNote({ noteId, stars: 1 }, Date.now(), storeId),
   /** Writes a note as of two hours ago: the latest changes are left out of comparisons. */
   writeOldNote: (title: string) => receiveNote({ title }, Date.now() - 7_200_000),
   /** Saves into a table whose titles are unique, so that two devices can collide. */
@@ -103,13 +104,12 @@ export const serviceCommands = {
 
 /** As if another device had sent it, so nothing checks it first. Answers its id. */
 async function receiveNote(
-  fields: Partial<Note>,
+  { noteId = newid(), ...fields }: Partial<Note>,
   madeAt: number,
   storeId?: string,
 ): Promise<string> {
   const sync = await storeOf(storeId);
   (await getUserContext()).getDataContext(storeId).tableContainer.getTable(notesMetaData());
-  const noteId = newid();
   const change = forgeChange(
     { tableName: NOTES, recordId: noteId, value: { noteId, ...fields } },
     madeAt,
