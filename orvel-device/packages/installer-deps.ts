@@ -39,6 +39,15 @@ export interface InstallerHost {
 
 const MAX_OUTPUT_BYTES = 20 * 1024 * 1024;
 
+/**
+ * Longer than any install takes. A build script may watch its files and never end, and every later try for
+ * that folder would wait behind it.
+ */
+const LONGEST_RUN_MS = 3_600_000;
+
+/** Left to itself, git waits for ever for a server that has fallen silent. */
+const GIT_PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' };
+
 /** They end with the host. Else npm would go on writing into a folder that nobody waits for. */
 const runningPrograms = new Set<ChildProcess>();
 process.on('exit', () => {
@@ -76,10 +85,16 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
   const npmScript = name === 'npm' && process.platform === 'win32' && findNpmScript(path);
   const [program, programArgs] = npmScript ? ['node', [npmScript, ...args]] : [name, args];
   // Nobody could answer a prompt: the host has no terminal, or one that the user isn't looking at.
-  const env = { ...process.env, PATH: path, GIT_TERMINAL_PROMPT: '0' };
+  const env = { ...GIT_PATIENCE, ...process.env, PATH: path, GIT_TERMINAL_PROMPT: '0' };
   const options = { cwd, env, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
   return new Promise<{ stdout: string }>((resolve, reject) => {
+    // What the program has started may outlive it and hold its output open, so its end is not waited for.
+    const timer = setTimeout(() => {
+      child.kill();
+      reject(new Error(`${name} did not end within an hour, and was stopped`));
+    }, LONGEST_RUN_MS);
     const child = execFile(program, programArgs, options, (error, stdout, stderr) => {
+      clearTimeout(timer);
       runningPrograms.delete(child);
       if (!error) return resolve({ stdout });
       // Node's text for a program that ran quotes the arguments, and an address may hold a login.
