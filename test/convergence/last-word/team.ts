@@ -26,8 +26,6 @@ export class Team {
   readonly guests = ['Dan', 'Eve'].map((name) => this.#human(name, ['phone']));
   readonly post = new Post();
   readonly ledger = new Ledger();
-  /** Those who have ever lost their key. */
-  readonly recovered = new Set<Human>();
   groupId = '';
   #hasStoreGoneBack = false;
   #startedAt = this.time;
@@ -122,7 +120,6 @@ export class Team {
   async recover(human: Human, by: Device): Promise<void> {
     const role = await this.roleOf(by, human);
     const { userId, user } = human.identity;
-    this.recovered.add(human);
     human.identity = anchored(newIdentity(user.name, userId), ...(user.anchors ?? []));
     for (const device of human.devices) await device.replace();
     this.noteStoreGoneBack();

@@ -110,7 +110,18 @@ export const settle: Deed = async (team, device, choice) => {
     team.tell(device, `${what}${row.counterpart ? ` of ${row.counterpart.displayName}` : ''}`);
     return { isAccepted: isRequest, knew, nonce: row.nonce, offered: row.role };
   });
+  if (isRequest && !isApproved && revoked) await noteRefusal(team, device, revoked);
 };
+
+/** Whoever denies a request takes back what they have given for it on another device, of which this one has yet to hear. */
+async function noteRefusal(team: Team, device: Device, approval: Act): Promise<void> {
+  const { thing } = approval;
+  if (approval.by !== device.human || device.knownOf(thing).has(approval)) return;
+  const value = (await thing.read(device)) ?? '';
+  const knew = new Set([...device.countedOf(thing), approval]);
+  const refusal = team.note(device, { thing, value, kind: 'revocation' }, knew);
+  noteInPersonalStore(team, device, refusal);
+}
 
 /** A guest uses a link, or leaves. A Reader or a Writer cannot leave for all: they only put the group away. */
 export const guest: Deed = async (team, device, choice) => {
@@ -273,11 +284,10 @@ async function answerOffers(team: Team, one: Human, choice: number): Promise<voi
     try {
       await phone.run(() => (isAccepted ? acceptRow : declineRow)(context, row));
     } catch (error) {
-      // The guest knows a key that was lost, and the next one is gone too. The invite comes again if its maker still can.
-      const maker = [...team.recovered].find(
-        ({ identity }) => identity.userId === row.counterpart?.userId,
-      );
-      if (!maker || maker.identity.keys.publicKey === row.counterpart?.publicKey) throw error;
+      // Its maker has replaced or lost that key since. The invite comes again if they still can.
+      const { publicKey, userId } = row.counterpart!;
+      const maker = team.humans.find(({ identity }) => identity.userId === userId);
+      if (maker?.identity.keys.publicKey === publicKey) throw error;
       team.tell(phone, 'cannot accept an invite under an earlier key');
       continue;
     }
@@ -334,9 +344,10 @@ async function followingRoles(
     const value = isBeneath && isAccepted ? said.role : after;
     // The program takes back by itself what nobody wants.
     if (value === None && kind === 'invite') continue;
-    // A higher role, by an invite that they have yet to answer, may come to nothing. Then they have that of the link.
-    const values = kind === 'invite' && isAccepted && offered < value ? [offered, value] : [value];
-    for (const role of values) {
+    // Whoever comes by a link keeps a higher role. If that comes to nothing, they have the one of the link.
+    const isByLink = kind === 'invite' && isAccepted;
+    const values = isByLink ? [Math.min(offered, value), Math.max(value, after)] : [value];
+    for (const role of new Set(values)) {
       const act = team.note(device, { thing: roleThing(team, one), value: `${role}`, kind }, knew);
       if (nonce && kind === 'invite') guestbookOf(team).invites.set(nonce + one.name, act);
       if (isAccepted) guestbookOf(team).accepted.add(act);
