@@ -32,6 +32,7 @@ import { environmentSetting } from '../../sdk/util/environment';
 import { cutText } from '../../sdk/util/text';
 import { declineOf, type InviteContext, ownIdentity } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
+import { ownRemovalOf } from './known-membership';
 import { admit, groupToInviteTo, roleOf } from './membership';
 import { findStrandedGrant, withdrawGrant, withdrawStrandedGrant } from './taking-back';
 
@@ -123,12 +124,14 @@ export async function inviteDirectly(
   const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);
   const joiner = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
   await withdrawStrandedGrant(context, { groupId, counterpart: joiner });
+  const removedAt = await ownRemovalOf(userContext, groupId, userId);
   const nonce = newInviteNonce();
   const terms = { groupId, role, joiner, inviteNonce: nonce };
   const { grantedAt = new Date(), ...message } = await admit(context, terms);
   return rows.add({
     inviteId: inviteIdOf.issued(nonce),
     createdAt: grantedAt, // which tells what it gave: see `isGrantOf`
+    removedAt,
     direction: 'out',
     type: 'group',
     mode: 'direct',

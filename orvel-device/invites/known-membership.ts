@@ -4,9 +4,10 @@ import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
+import { isOver, isRemoval } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
+import { Invites } from '../../sdk/data/invites';
 import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
@@ -69,7 +70,15 @@ export async function readMembership(
   const counted = versions.filter(
     (version) => isRightful(version) && (isOver(version) || isForPresentKey(version)),
   );
-  const background = { authority, me, signerOfFormerKey, adminsSince, everSaid: versions };
+  const removals = await removalsBeforeInvites(userContext, member);
+  const background = {
+    authority,
+    me,
+    signerOfFormerKey,
+    adminsSince,
+    everSaid: versions,
+    removals,
+  };
   const history = new MembershipHistory(counted, background);
   const own = history.words.findLast(({ signer }) => signer === userContext.userId);
   const earlier = own ? history.words.slice(0, history.words.indexOf(own) + 1) : [];
@@ -78,4 +87,25 @@ export async function readMembership(
     background,
   ).givenBeside(userContext.userId);
   return { group, authority, member, isHere, history, own, givenBefore };
+}
+
+/** When the user's own removal of the person stands, which another invite is about to replace. */
+export async function ownRemovalOf(
+  userContext: UserContext,
+  groupId: string,
+  userId: string,
+): Promise<Date | undefined> {
+  const member = await membershipOf(userContext.getDataContext(groupId), userId);
+  const isOwn = member && isRemoval(member) && isSignedByUser(member, await userContext.getMe());
+  return isOwn ? new Date(member.signedAt ?? 0) : undefined;
+}
+
+/** The user's other devices never get what one of them has replaced since, and only the invite tells them of it. */
+async function removalsBeforeInvites(
+  { userDataContext }: UserContext,
+  { groupId, userId }: GroupMember,
+): Promise<number[]> {
+  const invites = await Invites(userDataContext).list({ groupId, removedAt: { $exists: true } });
+  const ofMember = invites.filter(({ counterpart }) => counterpart?.userId === userId);
+  return ofMember.map(({ removedAt }) => Number(removedAt)).sort((a, b) => a - b);
 }

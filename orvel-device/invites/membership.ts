@@ -89,14 +89,11 @@ export async function isStillMember(
     .every(({ peerStoreIds }) => peerStoreIds?.includes(groupId) ?? true);
 }
 
-/**
- * Writes the joiner's membership, and answers the approval, with the date of the grant if there was none before. It
- * neither unblocks nor lowers anybody.
- */
+/** Writes the joiner's membership, and answers the approval, with what that has given. It neither unblocks nor lowers anybody. */
 export async function admit(
   context: InviteContext,
   { groupId, role, joiner, inviteNonce, writtenAt }: Admission,
-): Promise<OutgoingMessage & Pick<Invite, 'grantedAt'>> {
+): Promise<OutgoingMessage & Pick<Invite, 'grantedAt' | 'raise'>> {
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
   const held = await roleOf(userContext, groupId, joiner);
@@ -117,7 +114,9 @@ export async function admit(
   });
   const message = outgoing(context, { ...approval, approver }, joiner);
   const { signedAt } = approval.membership;
-  return held || !signedAt ? message : { ...message, grantedAt: new Date(signedAt) };
+  if (isKept || !signedAt) return message;
+  const given = held ? { raise: { from: held, signedAt } } : { grantedAt: new Date(signedAt) };
+  return { ...message, ...given };
 }
 
 /** Joins the group, and dials the approver: the first synchronisation needs an Admin's device. */

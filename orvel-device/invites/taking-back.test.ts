@@ -28,6 +28,7 @@ import { approveRequest, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { issueGroupLink, revoke } from './issuing';
+import { ownRemovalOf } from './known-membership';
 import { applyMessage } from './receiving';
 import { findStrandedGrant } from './taking-back';
 import { findUnheardDecision } from './unheard-decisions';
@@ -251,12 +252,14 @@ class Leaders {
     const groupId = members.groupId!;
     const grant = { groupId, userId, publicKey: keys.publicKey, role };
     const groupMemberId = deterministicGroupMemberId(groupId, userId);
+    const removedAt = await ownRemovalOf(context.userContext, groupId, userId);
     await members.signAndSave({ ...grant, groupMemberId });
     this.#pass(1);
     const nonce = newInviteNonce();
     return context.rows.add({
       ...{ inviteId: inviteIdOf.issued(nonce), nonce, groupId, role, epoch: 0 },
       ...{ direction: 'out', type: 'group', mode: 'direct', counterpart: senderOf(this.dan) },
+      removedAt,
       expiresAt: new Date(Date.now() + 7 * DAY_MS),
     });
   }
@@ -477,6 +480,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, meet ann+phone, ann removes, meet ann+laptop, laptop invites 40, dan declines laptop, meet laptop+phone',
       None,
     ],
+    // The laptop had removed him again, and keeps no row by which it could still judge his earlier yes.
+    [
+      'ann invites 20, dan accepts ann, ann removes, meet, ann invites 60, meet ann+laptop, dan accepts ann, laptop removes, laptop invites 40, dan declines laptop, bob waits, bob waits, bob waits, bob waits, bob waits',
+      None,
+    ],
     // He was back before he was removed once more, and let in again since.
     [
       'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop',
@@ -577,6 +585,23 @@ test('whoever was refused last is out, and keeps what they were given beside tha
     ['bob invites 20, dan accepts bob, ann approves, laptop denies', Reader],
     ['laptop invites 20, dan accepts laptop, ann approves, laptop denies', Reader],
     ['laptop opens 20, ann approves, laptop denies', Reader],
+    // It has only raised the role that he had.
+    ['bob invites 20, dan accepts bob, meet, ann approves, laptop denies', Reader],
+    ['ann invites 20, dan accepts ann, meet, ann approves, laptop denies', Reader],
+    ['ann invites 20, dan accepts ann, ann approves, laptop denies', Reader],
+    ['laptop invites 20, dan accepts laptop, meet, ann approves, laptop denies', Reader],
+    ['ann invites 20, dan accepts ann, meet, ann approves, laptop revokes the link', Reader],
+    [
+      'ann invites 20, dan accepts ann, meet, ann approves, meet ann+bob, bob gives 60, laptop denies',
+      Admin,
+    ],
+    ['ann invites 20, dan accepts ann, meet, ann approves, ann gives 60, laptop denies', Admin],
+    ['bob invites 20, dan accepts bob, meet, ann approves, ann gives 60, laptop denies', Admin],
+    [
+      'ann invites 20, dan accepts ann, meet, ann approves, ann gives 60, ann gives 40, laptop denies',
+      Writer,
+    ],
+    ['ann invites 20, dan accepts ann, meet, laptop denies, ann approves', Writer],
     // He was let in again after that.
     ['ann approves, laptop denies, meet, ann admits 20', Reader],
     ['ann approves, ann removes, ann invites 20, dan accepts ann, laptop denies', Reader],

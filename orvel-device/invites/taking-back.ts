@@ -1,7 +1,7 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { GroupMembers } from '../../sdk/data/groups/members';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { endOfInvite, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import {
   isTakenBack,
@@ -10,11 +10,12 @@ import {
 } from '../../sdk/data/groups/membership-history';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import {
+  isRenewalOf,
   timeOfChangeTo,
   timeOfGivingBack,
   timeOfTakingBack,
 } from '../../sdk/data/signing/signed-after';
-import { keySucceeds } from '../../sdk/data/users/signing';
+import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
@@ -184,6 +185,7 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     const admins = [...signersByKey].filter(
       ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
     );
+    await takeBackRefusedRaises(context, groupId);
     const made = [
       ...(await rows.table.list({ groupId, direction: 'out', mode: 'direct' })),
       ...(await listRefusedApprovals(context, groupId)),
@@ -223,6 +225,30 @@ async function listRefusedApprovals({ rows }: InviteContext, groupId: string): P
     grantedAt: { $exists: true },
   });
   return requests.map((request) => ({ ...request, createdAt: request.grantedAt! }));
+}
+
+/** Whoever had a lower role before such a request has that again, unless somebody has given them another since. */
+async function takeBackRefusedRaises(
+  { rows, userContext }: InviteContext,
+  groupId: string,
+): Promise<void> {
+  const group = userContext.getDataContext(groupId);
+  const requests = await rows.table.list({
+    groupId,
+    direction: 'in',
+    status: { $in: ['declined', 'revoked'] },
+    raise: { $exists: true },
+  });
+  for (const { counterpart, raise } of requests) {
+    const member = counterpart && (await membershipOf(group, counterpart.userId));
+    if (!raise || !member || isOver(member)) continue;
+    if (!isSignedByUser(member, await userContext.getMe())) continue;
+    const isRaise = member.signedAt === raise.signedAt || isRenewalOf(raise, member);
+    if (!isRaise) continue;
+    await GroupMembers(group)
+      .signAndSave({ ...member, role: raise.from }, { writtenAt: timeOfChangeTo(member) })
+      .catch((error) => console.error('[invites] could not take back a refused role:', error));
+  }
 }
 
 async function settle(

@@ -46,6 +46,14 @@ export const inviteSchema = z.object({
   resolvedAt: z.date().optional().describe('When it stopped being pending'),
   note: z.string().max(500).optional().describe('Status text for the screens'),
   grantedAt: z.date().optional().describe('Of a request: when approving it let the person in'),
+  raise: z
+    .object({ from: z.nativeEnum(GroupMemberRole), signedAt: z.number() })
+    .optional()
+    .describe('Of a request: the role of a member that approving it has raised, and when'),
+  removedAt: z
+    .date()
+    .optional()
+    .describe('Of a direct invite: when the user had removed the person'),
   letterNonces: z.array(z.string()).optional().describe('Of the letters by which they have asked'),
 });
 export type Invite = z.infer<typeof inviteSchema>;

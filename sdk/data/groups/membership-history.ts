@@ -46,6 +46,8 @@ interface Background {
   readonly signerOfFormerKey?: (key: string) => string | undefined;
   /** When others were made Admins, after whom a new one is dated: see `isBackUnheard`. */
   readonly adminsSince?: readonly number[];
+  /** When somebody had removed the member by words that are not here any more, earliest first. */
+  readonly removals?: readonly number[];
   /** Also what nobody has the right to say any more. Others may have signed it again. */
   readonly everSaid?: readonly GroupMember[];
 }
@@ -62,7 +64,10 @@ export class MembershipHistory {
   constructor(versions: readonly GroupMember[], background: Background) {
     this.#background = background;
     this.#everSaid = background.everSaid ?? versions;
+    const { removals = [] } = background;
     for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
+      const removedAt = removals.findLast((time) => time < timeOf(version)) ?? 0;
+      if (removedAt > this.removedAt) this.#endAll(removedAt);
       // The log may have let go of a removal. Whatever follows one says so, also if its signer proves to have had no right
       // to it: then it has ended nothing.
       const isExplained = this.#everSaid.some(
@@ -70,9 +75,6 @@ export class MembershipHistory {
       );
       if (isAfterRemoval(version) && !isExplained) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
-      // Another device of its signer, which knew more, may have said what was left beside it.
-      const isGivenBack = versions.some((later) => isGivenBackAfter(version, later));
-      if (!isGivenBack && this.#mayFollowLostRemoval(word)) this.#endAll();
       this.#words.push(word);
       if (word.meaning === 'removal') this.#endAll(timeOf(version));
       if (isTakenBack(word)) for (const own of this.#takenBackBy(word)) this.#ended.add(own);
@@ -190,22 +192,6 @@ export class MembershipHistory {
     return own.slice(Math.max(0, own.findLastIndex(isInvite)));
   }
 
-  /**
-   * Whether it lets somebody in after a removal that this device may never have heard of: it knows of none since the
-   * signer's last word. Then nothing from before it is given back, for whoever was removed can be invited again.
-   */
-  #mayFollowLostRemoval({ meaning, signer, version }: Word): boolean {
-    if (meaning !== 'grant' || !isAfterRemoval(version)) return false;
-    const latest = this.#words.findLastIndex((earlier) => earlier.signer === signer);
-    // What is only signed again says nothing new.
-    if (latest >= 0 && isSignedUnaskedAfter(this.#words[latest]!.version, version)) return false;
-    const since = latest < 0 ? 0 : timeOf(this.#words[latest]!.version);
-    // Whoever has removed them may have a new key since.
-    const isKnown = (said: GroupMember) =>
-      isOver(said) && timeOf(said) >= since && timeOf(said) < timeOf(version);
-    return !this.#everSaid.some(isKnown);
-  }
-
   #signerOf(version: GroupMember): string {
     const { authority, me, signerOfFormerKey } = this.#background;
     const key = signedByKey(version) ?? '';
@@ -220,7 +206,7 @@ export class MembershipHistory {
     return mayGrant(signerRole, version.role);
   }
 
-  #endAll(removedAt = this.removedAt): void {
+  #endAll(removedAt: number): void {
     this.removedAt = removedAt;
     for (const word of this.#words) this.#ended.add(word);
   }
