@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { connectionPair } from '../../test/support/links';
+import { holdSteadyClock } from '../../test/support/process-clock';
 import { answerInTurn } from './answer-in-turn';
 
 for (const size of [100_000, 1024 * 1024]) {
@@ -26,24 +27,26 @@ for (const size of [100_000, 1024 * 1024]) {
   });
 }
 
-test("answers wait for their time, but for the user's own devices", async () => {
-  for (const [sender, soonCount] of [
-    ['member', 1],
-    ['self', 3],
-  ] as const) {
+for (const [sender, soonCount, name] of [
+  ['member', 1, 'answers to a member wait for their time'],
+  ['self', 3, "answers to the user's own devices wait for nothing"],
+] as const) {
+  test(name, async (t) => {
+    const clock = holdSteadyClock(t);
     const { client, server, address } = connectionPair();
     await client.doHandshake(address);
     server.socket.limitPayloadsBy(() => sender);
     let madeCount = 0;
     answerInTurn(server, 'count', async () => {
-      for (const end = performance.now() + 400; performance.now() < end; );
+      clock.pass(400);
       return ++madeCount;
     });
     const answers = Promise.all([1, 2, 3].map(() => client.emit('count')));
     await eventually(() => assert.ok(madeCount > 0));
     for (let turn = 0; turn < 20; turn++) await nextTurn();
     assert.equal(madeCount, soonCount);
+    clock.release();
     assert.deepEqual(await answers, [1, 2, 3]);
     client.closeLocal();
-  }
-});
+  });
+}

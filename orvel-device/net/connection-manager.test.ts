@@ -21,6 +21,7 @@ import {
   newIdentity,
   rotated,
 } from '../../test/support/people';
+import { holdSteadyClock } from '../../test/support/process-clock';
 import { PING_INTERVAL_MS, STRANGER_GRACE_MS } from './connection-manager';
 import { PING_TIMEOUT_MS } from './device-link';
 import { countUsedSlots } from './link-capacity';
@@ -488,20 +489,20 @@ test('a member who hangs up leaves us no more work, and pays for what still has 
   const [left, next, other] = await Promise.all(
     [mallory, mallory, bob].map(async (member) => (await arriveFrom('1.1.1.1', member, host))!),
   );
-  const work = (ms: number) => {
-    for (const end = performance.now() + ms; performance.now() < end; );
-  };
+  const clock = holdSteadyClock(t);
   await other!.turn();
-  work(100);
+  clock.pass(100);
   left!.connection.closeLocal();
   await assert.rejects(left!.turn(), /closed/);
   await left!.connection.socket.pause();
-  work(400);
+  clock.pass(400);
 
   const order: string[] = [];
-  await Promise.all([
+  const turns = [
     next!.turn().then(() => order.push('Mallory')),
     other!.turn().then(() => order.push('Bob')),
-  ]);
+  ];
+  clock.release();
+  await Promise.all(turns);
   assert.deepEqual(order, ['Bob', 'Mallory']);
 });

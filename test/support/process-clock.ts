@@ -1,3 +1,5 @@
+import type { TestContext } from 'node:test';
+
 /** Makes this process's wall clock run ahead, or with a negative offset behind. Timers keep time. */
 export function shiftClock(offsetMs: number): void {
   const RealDate = Date;
@@ -30,4 +32,23 @@ export function holdMinuteIntervals(): void {
 
 export function passMinute(): void {
   for (const callback of callbacksByTimer.values()) callback();
+}
+
+/**
+ * Holds the clock that nobody sets, so that what a test's work costs does not depend on the machine. It goes on by what
+ * `pass` says, and by itself once `release` is called.
+ */
+export function holdSteadyClock(t: TestContext): { pass(ms: number): void; release(): void } {
+  const realNow = performance.now.bind(performance);
+  let heldAt = realNow();
+  let isHeld = true;
+  t.mock.method(performance, 'now', () => (isHeld ? heldAt : Math.max(heldAt, realNow())));
+  return {
+    pass(ms) {
+      heldAt += ms;
+    },
+    release() {
+      isHeld = false;
+    },
+  };
 }
