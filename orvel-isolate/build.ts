@@ -112,9 +112,9 @@ export class PackageBuild {
       mode,
       limits,
       onOutput: (stream, line) => options.onWorkerOutput({ packageId, stream, line }),
-      onHostCall: async (member, args, caller) => {
+      onHostCall: async (member, args, callers) => {
         await this.#activation.promise;
-        return answerHostCall(member, args, { build: this, deliveries, caller });
+        return answerHostCall(member, args, { build: this, deliveries, ...callers });
       },
     });
     const deliveries = new Deliveries(worker, limits);

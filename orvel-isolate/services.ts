@@ -1,11 +1,14 @@
 import { isForLocalUser } from '../sdk/contracts/provider/dispatch-authority';
-import type { ContractEndpointRequest, ContractProviderEndpoint } from '../sdk/contracts/types';
+import type {
+  Caller,
+  ContractEndpointRequest,
+  ContractProviderEndpoint,
+} from '../sdk/contracts/types';
 import type { IsolatedPackageRuntimeOptions } from '../sdk/package-runtime/runtime';
 import type { PackageBuild } from './build';
 import type { PackageFeeds } from './inbound/feeds';
 import type { IsolateLimits } from './limits';
 import type { Launch } from './process/launcher';
-import type { Caller } from './process/worker-process';
 import type { StartQueue } from './start-queue';
 
 /** What all the runtimes of a host share. */
@@ -21,8 +24,8 @@ export interface RuntimeServices extends HostServices {
   /** Nothing unless the provider is installed in this runtime. */
   resolveEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined;
   notifyHealth(packageId: string): void;
-  /** While an event is being emitted that somebody else's call has led to: those who hear it here act for them too. */
-  emitter?: Caller;
+  /** For whom an event or a value is being published right now: those who hear it here act for them too. */
+  publisher?: Caller;
 }
 
 /** A package's place in a runtime. It outlives the builds, and so do the subscriptions to it. */
@@ -42,6 +45,11 @@ export function tableGatewayOf({ options }: RuntimeServices) {
 export function variableGatewayOf({ options }: RuntimeServices) {
   if (!options.persistentVarGateway) throw new Error('Package variables are not available here');
   return options.persistentVarGateway;
+}
+
+/** For what a package does by itself, as in a start hook. */
+export function ownCaller({ options }: RuntimeServices): Caller {
+  return { callerUserId: options.getLocalUserContext()?.userId, isUnasked: true };
 }
 
 export function isForUser({ options }: RuntimeServices, callerUserId?: string): boolean {

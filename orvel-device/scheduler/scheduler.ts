@@ -18,7 +18,7 @@ import { hasTool, wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
-export type Scheduling = ScheduleRequest & Pick<Schedule, 'callerUserId'>;
+export type Scheduling = ScheduleRequest & Pick<Schedule, 'callerUserId' | 'isUnasked'>;
 
 /**
  * A device that was off for a month would otherwise wake all that is overdue at once. It holds for
@@ -108,7 +108,7 @@ class Scheduler {
   }
 
   async schedule(owner: ScheduleOwner, request: Scheduling): Promise<string> {
-    const { at, contractId, version, toolName, payload, callerUserId } = request;
+    const { at, contractId, version, toolName, payload, callerUserId, isUnasked } = request;
     if (!Number.isFinite(at) || at > Date.now() + SCHEDULER_MAX_DELAY_MS) {
       throw new Error('A schedule needs a time that is at most 366 days ahead');
     }
@@ -131,6 +131,7 @@ class Scheduler {
       dueAt: at,
       misses: 0,
       callerUserId,
+      isUnasked,
     });
     void this.#review();
     return scheduleId;

@@ -131,7 +131,8 @@ function toolEntry(
     }
     await assertUsable?.();
     if (inputFields.length > 0) checkToolArguments(inputFields, input, name);
-    const caller = { callerUserId: run.actorUserId, authority: run.authority };
+    const { actorUserId: callerUserId, authority, incomingCallContext } = run;
+    const caller = { callerUserId, authority, isUnasked: incomingCallContext.isUnasked };
     return build.invoke(handlerName, input, { label, caller, timeoutMs });
   }
   return { tool: { name, accessLevel, authorityPropagation }, toolFn };

@@ -2,6 +2,7 @@ import { callDenied, describeCall, isToolRun, parseContractCall } from '../../sd
 import { strictCallToAnotherDevice } from '../../sdk/contracts/provider/dispatch-authority';
 import { isRetirementOf } from '../../sdk/contracts/provider/retired-endpoint-error';
 import type {
+  Caller,
   ContractCall,
   ContractCallContext,
   ContractEndpointRequest,
@@ -11,8 +12,7 @@ import type {
 import { findContractEntry } from '../../sdk/package-runtime/artifact/lookups';
 import { notifyHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
-import type { Caller } from '../process/worker-process';
-import { isForUser } from '../services';
+import { isForUser, ownCaller } from '../services';
 import type { HostCallOrigin } from './host-calls';
 import { assertQueryFits } from './query-size';
 
@@ -50,16 +50,13 @@ function readCall(message: unknown, { services }: PackageBuild): ContractCall {
   return call;
 }
 
-/**
- * A subscription is the package's own, so its deliveries act for the user of this device, unless somebody else
- * has led to them.
- */
+/** A delivery acts for whoever has led to it. Of what comes from the host, nobody knows who that was. */
 function subscribe(call: ContractCall, { build, deliveries }: HostCallOrigin): Promise<void> {
   const { services } = build;
-  const caller = { callerUserId: services.options.getLocalUserContext()?.userId };
+  const caller = ownCaller(services);
   return deliveries.begin(notifyHandlerName(call), async (deliver) => {
     const { endpoint } = await send(call, build, caller, ({ value }) =>
-      deliver(value, services.emitter ?? caller),
+      deliver(value, services.publisher ?? caller),
     );
     return () => endpoint.dispose();
   });
@@ -75,11 +72,10 @@ async function send(
   const { contractId, version, dataContextId, targetDeviceId } = call;
   const local = build.services.options.getLocalUserContext();
   const context: ContractCallContext = {
-    callerUserId: caller.callerUserId,
+    ...caller,
     localUserId: local?.userId,
     dataContext: local?.dataContext,
     callerPackageId: build.manifest.packageId,
-    authority: caller.authority,
   };
   for (let isFirstTry = true; ; isFirstTry = false) {
     const providerPackageId = chooseProvider(call, build);

@@ -1,7 +1,8 @@
+import type { Caller } from '../../sdk/contracts/types';
 import type { Row } from '../../sdk/orm/types';
 import { errorMessage } from '../../sdk/util/errors';
 import type { IsolateLimits } from '../limits';
-import type { Caller, WorkerProcess } from '../process/worker-process';
+import type { WorkerProcess } from '../process/worker-process';
 import type { WaitingChanges } from './waiting-changes';
 
 /** Invokes the subscription's handler in the worker. It never fails: a failure is logged. */

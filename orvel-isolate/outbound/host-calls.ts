@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { checkRecord } from '../../sdk/contracts/provider/tool-arguments';
 import { PERSISTENT_VAR_SCOPES } from '../../sdk/data/settings/names';
 import { findContractEntry, findPackageTable } from '../../sdk/package-runtime/artifact/lookups';
+import type { IsolatedProvidedContract } from '../../sdk/package-runtime/artifact/types';
 import {
   ISOLATED_CONNECT_HOST_MEMBER,
   ISOLATED_CONSUME_HOST_MEMBER,
@@ -14,8 +15,9 @@ import { isIsolatedTableOperation } from '../../sdk/package-runtime/gateways/typ
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { tableWatchHandlerName, variableWatchHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
-import type { Caller } from '../process/worker-process';
-import { isForUser, tableGatewayOf, variableGatewayOf } from '../services';
+import type { FeedAddress } from '../inbound/feeds';
+import type { HostCallers } from '../process/worker-process';
+import { ownCaller, tableGatewayOf, variableGatewayOf } from '../services';
 import { assertMaySign } from '../signed-writes';
 import { consume } from './consume';
 import type { Deliveries } from './deliveries';
@@ -23,11 +25,9 @@ import { assertQueryFits } from './query-size';
 import { WaitingChanges } from './waiting-changes';
 
 /** Who makes a host call. It is the host's own knowledge: no part of it comes from the worker. */
-export interface HostCallOrigin {
+export interface HostCallOrigin extends HostCallers {
   readonly build: PackageBuild;
   readonly deliveries: Deliveries;
-  /** Absent outside an open invocation. */
-  readonly caller?: Caller;
 }
 
 /** The host keeps a watch under its name, so a name must not be as long as a package likes. */
@@ -127,24 +127,19 @@ function countVariable({ slot: { variableKeys }, services }: PackageBuild, key: 
   variableKeys.add(key);
 }
 
-function emitEvent(call: z.infer<typeof emission>, { build, caller }: HostCallOrigin): void {
+function emitEvent(call: z.infer<typeof emission>, origin: HostCallOrigin): void {
   const { contractId, version, eventName: name, payload } = call;
-  const contract = findContractEntry(build.manifest.provides, contractId, version);
+  const contract = findContractEntry(origin.build.manifest.provides, contractId, version);
   const event = contract?.events.find((each) => each.name === name);
   if (!contract || !event) throw notProvided('event', name, call);
   if (event.payloadFields.length > 0) {
     checkRecord(event.payloadFields, payload ?? {}, `Invalid payload for event '${name}'`);
   }
-  const { services } = build;
-  services.emitter = isForUser(services, caller?.callerUserId) ? undefined : caller;
-  try {
-    build.slot.feeds.publish(build, contract, { member: 'event', name }, payload);
-  } finally {
-    services.emitter = undefined;
-  }
+  publish(contract, { member: 'event', name }, payload, origin);
 }
 
-function publishObservable(call: z.infer<typeof publication>, { build }: HostCallOrigin): void {
+function publishObservable(call: z.infer<typeof publication>, origin: HostCallOrigin): void {
+  const { build } = origin;
   const { contractId, version, name, value } = call;
   const contract = findContractEntry(build.manifest.provides, contractId, version);
   const observable = contract?.observables.find((each) => each.name === name);
@@ -156,7 +151,23 @@ function publishObservable(call: z.infer<typeof publication>, { build }: HostCal
   build.publishedValues.set(observable, value);
   // A replaced build that is finishing its calls must not overwrite its successor's value.
   if (build.slot.build !== build) return;
-  build.slot.feeds.publish(build, contract, { member: 'observable', name }, value);
+  publish(contract, { member: 'observable', name }, value, origin);
+}
+
+/** The library's events and observables do not know in which invocation they change. */
+function publish(
+  contract: IsolatedProvidedContract,
+  member: Pick<FeedAddress, 'member' | 'name'>,
+  value: unknown,
+  { build, caller, onlyCaller }: HostCallOrigin,
+): void {
+  const { services, slot } = build;
+  services.publisher = caller ?? onlyCaller ?? ownCaller(services);
+  try {
+    slot.feeds.publish(build, contract, member, value);
+  } finally {
+    services.publisher = undefined;
+  }
 }
 
 function notProvided(kind: string, name: string, call: z.infer<typeof contractVersion>): Error {

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { Duplex } from 'node:stream';
-import type { ContractCallContext } from '../../sdk/contracts/types';
+import type { Caller } from '../../sdk/contracts/types';
 import type { IsolatedExecutionMode } from '../../sdk/package-runtime/artifact/types';
 import { deferred } from '../../sdk/util/deferred';
 import { errorMessage } from '../../sdk/util/errors';
@@ -32,15 +32,18 @@ import { messagePipeOf } from './launcher';
 import { watchMemory } from './memory-watch';
 import { readMessages, sendMessage } from './message-pipe';
 
-/** For whom an invocation acts, and with what authority. */
-export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority'>;
-
 export interface WorkerOptions {
   mode: IsolatedExecutionMode;
   limits: IsolateLimits;
   onOutput(stream: OutputStream, line: string): void;
-  /** `caller` is that of the invocation which the call names, as long as it is open. */
-  onHostCall(member: string, args: WireValue, caller?: Caller): Promise<unknown>;
+  onHostCall(member: string, args: WireValue, callers: HostCallers): Promise<unknown>;
+}
+
+export interface HostCallers {
+  /** That of the invocation which the host call names, as long as it is open. */
+  readonly caller?: Caller;
+  /** The one person for whom invocations are open, if there is just one. */
+  readonly onlyCaller?: Caller;
 }
 
 export interface InvokeOptions {
@@ -86,6 +89,8 @@ export class WorkerProcess {
   readonly #pipe: Duplex;
   readonly #options: WorkerOptions;
   readonly #requestsById = new Map<string, OpenRequest>();
+  /** Of those that somebody has asked for. */
+  readonly #requestCountsByUserId = new Map<string, number>();
   readonly #inbox = new Inbox();
   /** The worker has made its sandbox. */
   readonly #ready = deferred();
@@ -175,6 +180,7 @@ export class WorkerProcess {
         this.killIfStuck();
       }, timeoutMs);
       this.#requestsById.set(id, { resolve, reject, caller, deadline });
+      this.#countFor(caller, 1);
     });
   }
 
@@ -236,9 +242,23 @@ export class WorkerProcess {
   #close(id: string): OpenRequest | undefined {
     const request = this.#requestsById.get(id);
     this.#requestsById.delete(id);
+    this.#countFor(request?.caller, -1);
     clearTimeout(request?.deadline);
     this.#onRequestClosed?.();
     return request;
+  }
+
+  #countFor(caller: Caller | undefined, change: number): void {
+    const { callerUserId, isUnasked } = caller ?? {};
+    if (!callerUserId || isUnasked) return;
+    const count = (this.#requestCountsByUserId.get(callerUserId) ?? 0) + change;
+    if (count > 0) this.#requestCountsByUserId.set(callerUserId, count);
+    else this.#requestCountsByUserId.delete(callerUserId);
+  }
+
+  #onlyCaller(): Caller | undefined {
+    const [callerUserId, another] = this.#requestCountsByUserId.keys();
+    return callerUserId && !another ? { callerUserId } : undefined;
   }
 
   /** Only invocations have a deadline. Start hooks that never end are not waited for. */
@@ -316,8 +336,9 @@ export class WorkerProcess {
   async #answer({ id, member, args, invocationId = '' }: EnvelopeOf<'hostCall'>): Promise<void> {
     try {
       if (this.#isDisposing) throw new Error('The package is stopping');
-      const caller = this.#requestsById.get(invocationId)?.caller;
-      const result = await this.#options.onHostCall(member, args, caller);
+      const { caller } = this.#requestsById.get(invocationId) ?? {};
+      const callers = { caller, onlyCaller: this.#onlyCaller() };
+      const result = await this.#options.onHostCall(member, args, callers);
       const copy = writeCopy(result, ANSWER_LIMITS, HOST_DIALECT);
       this.#send({ v, kind: 'response', id, result: copy });
     } catch (thrown) {

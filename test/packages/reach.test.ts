@@ -8,7 +8,7 @@ import * as ids from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { openCommandLine } from '../support/command-line';
-import { callOf } from '../support/contracts';
+import { callOf, fieldOf } from '../support/contracts';
 import { eventually } from '../support/eventually';
 import { admitHost, connectHosts, startCliHost } from '../support/orvel-cli';
 import type { PackageHostCommands } from '../support/programs/package-host';
@@ -24,14 +24,27 @@ const contract = providedContract('Nosy', [
   { name: 'pass', ...open },
   { name: 'schedule', ...open },
   { name: 'emit', ...open },
+  { name: 'announce', ...open },
+  { name: 'leaveToPackage', ...open },
   { name: 'heard', ...open },
 ]);
 contract.events = [{ name: 'asked', description: '', payloadFields: [] }];
+contract.observables = [{ name: 'wanted', description: '', valueType: 'string', writable: false }];
+contract.tables = [{ name: 'Requests' }];
+const requestsTable = {
+  name: 'Requests',
+  primaryKeyName: 'id',
+  fields: [fieldOf('id', { type: 'id' }), fieldOf('request')],
+};
 
-/** Calls whatever it is told to: at once, when the scheduler wakes it, or when it hears an event. */
+/**
+ * Calls whatever it is told to: at once, when the scheduler wakes it, when it hears an event or a row, or by itself,
+ * once nobody's call is open any more.
+ */
 const build: TestBuild = {
   packageId,
   provides: [contract],
+  tables: [requestsTable],
   consumes: [
     ids.schedulerContractId,
     ids.groupMembersContractId,
@@ -45,7 +58,12 @@ const build: TestBuild = {
   ].map((contractId) => ({ contractId, version: 1 })),
   providerSource: `
     const contract = ['${contract.contractId}', 1];
+    const scheduler = ['${ids.schedulerContractId}', 1, 'schedule'];
     const heard = {};
+    const left = [];
+    const inAWhile = (payload) =>
+      ({ at: Date.now(), contractId: contract[0], version: 1, toolName: 'pass', payload });
+    let atStart;
     async function pass({ contractId, name, input, key }, ctx) {
       const answer = name === 'summary'
         ? ctx.getConsumedObservable(contractId, 1, name)
@@ -55,11 +73,32 @@ const build: TestBuild = {
     registerContractTool(...contract, 'pass', pass);
     registerContractTool(...contract, 'heard', ({ key }) => heard[key]);
     registerContractTool(...contract, 'schedule', (payload, ctx) =>
-      ctx.callConsumedTool('${ids.schedulerContractId}', 1, 'schedule',
-        { at: Date.now(), contractId: contract[0], version: 1, toolName: 'pass', payload }));
+      ctx.callConsumedTool(...scheduler, inAWhile(payload)));
     registerContractTool(...contract, 'emit', (payload, ctx) =>
       ctx.emitContractEvent(...contract, 'asked', payload));
-    onWorkerStart((ctx) => ctx.subscribeConsumedEvent(...contract, 'asked', pass));`,
+    // As the library does for \`event.emit(payload)\` and \`source(value)\`, which have no context to go by.
+    registerContractTool(...contract, 'announce', ({ road, ...request }) => roads[road](request));
+    registerContractTool(...contract, 'leaveToPackage', (request) => void left.push(request));
+    const roads = {
+      emit: (request) => atStart.emitContractEvent(...contract, 'asked', request),
+      publish: (request) =>
+        atStart.publishOwnedObservable(...contract, 'wanted', JSON.stringify(request)),
+      save: ({ key, ...request }) => atStart.callOwnedTable('Requests', 'save',
+        [{ id: key, request: JSON.stringify(request) }]),
+      schedule: (request) => atStart.emitContractEvent(...contract, 'asked',
+        { contractId: scheduler[0], name: 'schedule', input: inAWhile(request) }),
+    };
+    onWorkerStart(async (ctx) => {
+      atStart = ctx;
+      setInterval(() => left.splice(0).forEach(({ road, ...request }) => roads[road](request)), 50);
+      await ctx.subscribeConsumedEvent(...contract, 'asked', pass);
+      const subscriptionId = JSON.stringify(['observable', ...contract, 'wanted', null]);
+      registerHandler('notify:' + subscriptionId, (request, ctx) => pass(JSON.parse(request), ctx));
+      await __orvelHostCall('contract.consume', JSON.stringify({ contractId: contract[0], version: 1,
+        member: 'observable', name: 'wanted', operation: 'subscribe', subscriptionId, args: [] }));
+      await ctx.subscribeConsumedTableEvent(...contract, 'Requests', 'dataChanged',
+        ({ dataObject: { id: key, request } }, ctx) => pass({ key, ...JSON.parse(request) }, ctx));
+    });`,
 };
 
 async function startMember() {
@@ -83,7 +122,7 @@ after(() => Promise.all([ann, eve].map(({ program }) => program.stop())));
 const annsGroup = await ann.program.call('foundGroup', 'Team');
 const evesGroup = await eve.program.call('foundGroup', 'Club');
 await admitHost(ann, annsGroup, eve, GroupMemberRole.Admin);
-await admitHost(eve, evesGroup, ann, GroupMemberRole.Reader);
+await admitHost(eve, evesGroup, ann, GroupMemberRole.Writer);
 const targetDeviceId = await connectHosts(eve, ann);
 await connectHosts(ann, eve);
 for (const groupId of [annsGroup, evesGroup]) {
@@ -105,8 +144,8 @@ const byAnn: Run = (name, request) => ann.run(name, request, { dataContextId: an
 const byEve: Run = (name, request) =>
   eve.run(name, request, { dataContextId: evesGroup, targetDeviceId });
 
-const passLater = (road: 'schedule' | 'emit', run: Run) => async (request: Request) => {
-  await run(road, request);
+const passLater = (tool: string, run: Run, how?: object) => async (request: Request) => {
+  await run(tool, { ...request, ...how });
   return eventually(async () => {
     const heard = await run('heard', request);
     assert.ok(heard);
@@ -118,9 +157,17 @@ const roads: Record<string, (request: Request) => Promise<string | undefined>> =
   'by Eve, who leads the group': (request) => byEve('pass', request),
   'by the scheduler, for Eve': passLater('schedule', byEve),
   'by a subscription, for Eve': passLater('emit', byEve),
+  'by an event of the library, for Eve': passLater('announce', byEve, { road: 'emit' }),
+  'by an observable, for Eve': passLater('announce', byEve, { road: 'publish' }),
   'by Ann, who leads the group': (request) => byAnn('pass', request),
   'by the scheduler, for Ann': passLater('schedule', byAnn),
   'by a subscription, for Ann': passLater('emit', byAnn),
+  'by an event of the library, for Ann': passLater('announce', byAnn, { road: 'emit' }),
+  'by an observable, for Ann': passLater('announce', byAnn, { road: 'publish' }),
+  'by itself, which emits an event': passLater('leaveToPackage', byEve, { road: 'emit' }),
+  'by itself, which sets an observable': passLater('leaveToPackage', byEve, { road: 'publish' }),
+  'by itself, which saves a row': passLater('leaveToPackage', byEve, { road: 'save' }),
+  'by itself, which schedules it': passLater('leaveToPackage', byEve, { road: 'schedule' }),
 };
 
 test("a group's package reaches nothing of a member beyond that group, whoever calls it", async () => {
