@@ -42,14 +42,14 @@ export function saveRecord(
   if (stored && options.insertOnly) return stored;
   if (staysOnDevice(tableName, row)) return commit.writeRow(record, row);
 
-  const whole = wholeRowOf(record.active);
-  if (!stored && whole?.op === 'delete' && !options.restoreIfDeleted) {
+  const latest = wholeRowOf(record.active);
+  if (!stored && latest?.op === 'delete' && !options.restoreIfDeleted) {
     throw new Error(
       `${nameOf(record)} was deleted; save it with restoreIfDeleted to bring it back`,
     );
   }
   const dictated = dictatedTime(rows, row, rows.store.groupId !== undefined);
-  if (dictated !== undefined && whole && dictated < whole.createdAt) {
+  if (dictated !== undefined && latest && dictated < latest.createdAt) {
     // Every other device would keep the later version, so this one does too.
     if (stored) return stored;
     throw new Error(`${nameOf(record)} has a later version than the one being saved`);
@@ -61,7 +61,8 @@ export function saveRecord(
   const asStored = storedFormOf(record, written);
   if (!stored || !isRecordedByField(record, options)) {
     const weakInsert = options.weakInsert && !isDecision(record, options);
-    recordWholeRow(commit, record, asStored, dictated, { ...options, weakInsert });
+    const whole = withUnshownValues(record, asStored);
+    recordWholeRow(commit, record, whole, dictated, { ...options, weakInsert });
     return written;
   }
   // What somebody has edited is their word, also where it changes nothing here: elsewhere it may.
@@ -111,6 +112,18 @@ function showShared(commit: Commit, record: RecordState): void {
   const shared = foldIfPossible(record.active);
   // Another row may have taken its name meanwhile, and must not keep this one from being deleted.
   if (shared) tryRowWrite(() => commit.writeFoldedRow({ ...record, stored: undefined }, shared));
+}
+
+/**
+ * A new version of a stored row, for the other devices: also with what another version of the package, or of Orvel, has
+ * written and this one cannot show. It would be gone there, where people see it.
+ */
+export function withUnshownValues({ rows, stored, active }: RecordState, row: Row): Row {
+  const folded = stored && !isWrittenWhole(rows) ? foldIfPossible(active) : undefined;
+  if (!folded) return row;
+  const changed = rows.differingFields(row, rows.adaptedRow(folded)).map(({ name }) => name);
+  const others = Object.entries(folded).filter(([name]) => !changed.includes(name));
+  return { ...row, ...Object.fromEntries(others) };
 }
 
 export function recordFields(

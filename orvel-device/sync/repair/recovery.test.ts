@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
-import type { TableWriteCheck } from '../../../sdk/orm/types';
+import { FieldType, type TableWriteCheck } from '../../../sdk/orm/types';
 import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
 import {
@@ -185,6 +185,30 @@ test('a collision that no rule settles waits for a person, whose choice reaches 
     assert.deepEqual(await stateOf(a), [here, 0], resolution);
     assert.deepEqual(await stateOf(b), [there, entriesThere], resolution);
   }
+});
+
+test('a whole row that an earlier version of the package writes takes nothing that a later one has added', async () => {
+  const { indexes } = uniqueTitles;
+  const fields = notesMetaData().fields.map((field) =>
+    field.name === 'stars' ? { ...field, type: FieldType.string } : field,
+  );
+  const colour = { name: 'colour', type: FieldType.string, optional: true };
+  const later = notesMetaData({ indexes, versionNumber: 2, fields: [...fields, colour] });
+  const earlier = { ...uniqueTitles, versionNumber: 1 };
+  const [a, b, c] = [await openNotes(earlier), await openNotes(later), await openNotes(earlier)];
+  const added = { stars: 'many', colour: 'red' };
+  await b.notes.save({ noteId: one, title: 'first', ...added });
+  await a.store.pullFrom(b.store);
+  await a.notes.save({ noteId: one, title: 'same' }, { saveAsSnapshot: true });
+  await b.store.pullFrom(a.store);
+  assert.deepEqual(await b.notes.list(), [{ noteId: one, title: 'same', ...added }]);
+
+  await c.notes.save({ noteId: two, title: 'same' });
+  await a.store.pullFrom(c.store);
+  const [entry] = await a.recovery.list();
+  assert.equal((await a.recovery.resolve(entry!, 'keepLocal')).success, true);
+  await b.store.pullFrom(a.store);
+  assert.deepEqual(await b.notes.list(), [{ noteId: one, title: 'same', ...added }]);
 });
 
 test('a delete reaches a checked record whose row could never be written', async () => {

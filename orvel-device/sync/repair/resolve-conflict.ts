@@ -2,7 +2,12 @@ import type { SyncRecoveryEntry } from '../../../sdk/data/changes/recovery-entry
 import type { Row } from '../../../sdk/orm/types';
 import { deepEqual } from '../../../sdk/util/deep-equal';
 import type { Commit } from '../../store/commit';
-import { deleteRecord, nextWriteTime, recordWholeRow } from '../../store/local-writes';
+import {
+  deleteRecord,
+  nextWriteTime,
+  recordWholeRow,
+  withUnshownValues,
+} from '../../store/local-writes';
 import { dictatedTime, isSignedRow } from '../../store/table-kinds';
 import type { RecordState } from '../../store/tracked-rows';
 import type { TrackedTable } from '../../store/tracked-tables';
@@ -27,7 +32,7 @@ export async function keepLocal(
     if (lost) deleteRecord(commit, lost);
     commit.writeRow(kept, row);
     const dictated = dictatedTime(source.rows, row, context.store.groupId !== undefined);
-    recordWholeRow(commit, kept, row, dictated, {});
+    recordWholeRow(commit, kept, withUnshownValues(kept, row), dictated, {});
     closeEntry(commit, queued, entry);
   });
 }
