@@ -1,5 +1,5 @@
 // The order is behaviour: modules register their tables, variables and handlers as they load.
-import './lifecycle/error-logging';
+import { exitAsFailed } from './lifecycle/error-logging';
 import './lifecycle/early-window';
 import '../sdk/index';
 import { provideDesktopTools } from '../data/system/tools';
@@ -42,7 +42,7 @@ const menuServices: AppMenuServices = { credentialStore, isDbAccessEnabled, setD
 // A later launch only hands its link over: the keychain and the stores are the first one's.
 const isPrimaryInstance = installProtocolHandler();
 if (isPrimaryInstance) start();
-else app.quit();
+else app.whenHandedOver().then(() => app.quit(), exitAsFailed);
 
 /** Synchronous to its end, so that the runtime boots only once the exit path stands. */
 function start(): void {

@@ -95,6 +95,8 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
   whenReady(): Promise<void>;
   /** False when another process holds it. Our command line is then handed over before we quit. */
   takeInstanceLock(): boolean;
+  /** Fails if that process does not answer. */
+  whenHandedOver(): Promise<void>;
   /** For the way out: a later launch then waits for our end, and starts the application anew. */
   stopHearingLaunches(): void;
   /** Has the system start this program for links of the scheme. */

@@ -14,8 +14,8 @@ export function showFailedStartBy(show: typeof showLastWords): void {
   showLastWords = show;
 }
 
-// A host that fails to load would live on, with its lock and an empty window.
-async function exitAsFailed(error: unknown): Promise<void> {
+/** Called by itself for a host that fails to load, which would live on with its lock and an empty window. */
+export async function exitAsFailed(error: unknown): Promise<void> {
   await Promise.race([showLastWords(error).catch(() => {}), sleep(LAST_WORDS_MS)]);
   process.exit(1);
 }

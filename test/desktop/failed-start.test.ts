@@ -59,3 +59,16 @@ test('a start that fails before anything runs is told by a notification, and end
   await daemon.dismiss();
   assert.equal(await host.exited, 1);
 });
+
+test('a launch beside one that hangs is answered by a notification, and ends as a failure', async (t) => {
+  const home = scratchFolder();
+  const hanging = await launch(home, { ORVEL_HEADLESS: 'true' });
+  t.after(() => hanging.stop('SIGKILL'));
+  await eventually(() => assert.match(hanging.output, /Frontend server listening/));
+  void hanging.stop('SIGSTOP');
+  const next = await launch(home, {});
+  await daemon.untilHeard(/"Orvel is running already, but does not answer/);
+  await daemon.untilShown(1);
+  await daemon.dismiss();
+  assert.equal(await next.exited, 1);
+});

@@ -176,6 +176,8 @@ export class FakeApp extends EventEmitter<AppEvents> implements DesktopApp {
     return this.isLockFree;
   }
 
+  async whenHandedOver() {}
+
   stopHearingLaunches() {}
 
   async registerScheme(scheme: string) {

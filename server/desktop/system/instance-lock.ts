@@ -6,13 +6,14 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { z } from 'zod';
 import { errorMessage } from '../../../sdk/util/errors';
-import { sleep } from '../../../sdk/util/timers';
+import { sleep, withTimeout } from '../../../sdk/util/timers';
 import { MachineFault } from '../../base/machine-faults';
 import { type FileLock, tryLockFile } from '../../database/file-lock';
 
 // The holder may have taken the lock a moment ago, and not listen yet.
 const HAND_OVER_ATTEMPTS = 40;
 const HAND_OVER_PAUSE_MS = 50;
+const HEARING_TIMEOUT_MS = 10_000;
 /** Runtimes, browser and a copied secret each have some seconds to end. */
 const LONGEST_EXIT_MS = 45_000;
 const EXIT_PAUSE_MS = 50;
@@ -45,10 +46,15 @@ export class InstanceLock {
     return true;
   }
 
-  async handOver(argv: string[]): Promise<void> {
+  /** Completes once the holder has heard it. One that hangs never does, though the system connects us to it. */
+  handOver(argv: string[]): Promise<void> {
+    return withTimeout(this.#tellHolder(argv), HEARING_TIMEOUT_MS, 'It does not answer');
+  }
+
+  async #tellHolder(argv: string[]): Promise<void> {
     for (let attempt = 1; ; attempt++) {
       try {
-        await once(connect(this.#address).end(JSON.stringify(argv)), 'finish');
+        await once(connect(this.#address).resume().end(JSON.stringify(argv)), 'close');
         return;
       } catch (error) {
         if (attempt === HAND_OVER_ATTEMPTS) throw error;

@@ -2,8 +2,10 @@ import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessage } from '../../../sdk/util/errors';
 import { nextTurn } from '../../../sdk/util/timers';
 import { relaunchEnvironment } from '../../base/identity-environment';
+import { MachineFault } from '../../base/machine-faults';
 import type { AppEvents, DesktopApp } from '../types';
 import { APP_NAME, findAppPaths, ownCommand, readAppVersion } from './installation';
 import { InstanceLock } from './instance-lock';
@@ -40,11 +42,21 @@ export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
   takeInstanceLock(): boolean {
     if (this.#handOver !== undefined) return false;
     if (this.#lock.take((argv) => this.emit('secondInstance', argv))) return true;
-    this.#handOver = this.#lock.handOver(process.argv).catch((error) => {
-      console.error(`${this.name} is running already, and could not be reached:`, error);
+    this.#handOver = this.#lock.handOver(process.argv).catch((cause) => {
+      const advice = 'Wait until its window comes forward, or end its process and start it again.';
+      throw new MachineFault(`${this.name} is running already, but does not answer. ${advice}`, {
+        cause,
+      });
+    });
+    this.#handOver.catch((error) => {
+      console.error(errorMessage(error));
       process.exitCode = 1;
     });
     return false;
+  }
+
+  async whenHandedOver(): Promise<void> {
+    await this.#handOver;
   }
 
   stopHearingLaunches(): void {
