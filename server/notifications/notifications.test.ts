@@ -3,13 +3,17 @@ import { type TestContext, test } from 'node:test';
 import { LiveSummary } from '../../orvel-device/notifications/live-summary';
 import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import type { NotificationSettings } from '../../sdk/data/notifications/settings';
+import { Packages } from '../../sdk/data/packages/packages';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
+import { eventually } from '../../test/support/eventually';
 import { FakePower, FakeWindow, installFakeDesktop } from '../../test/support/fake-desktop';
+import { packageRow } from '../../test/support/package-rows';
+import { foundGroup, openPerson } from '../../test/support/people';
 import { trustedWindows } from '../window/registry';
 import { startAwayMonitor } from './away-monitor';
-import { startNotificationsPresenter } from './presenter';
+import { startNotificationsPresenter, withAppNames } from './presenter';
 
 const MINUTE_MS = 60_000;
 
@@ -79,6 +83,45 @@ test('each level pops up once as loud as it may, and an old or a background one 
   assert.deepEqual([window.isFocused, desktop.shownPopups.length], [true, 4]);
   stop();
   assert.deepEqual([desktop.shownPopups[2]?.isOpen, ...state().slice(1)], [false, 0, false]);
+});
+
+test("a group's app is named where it pops up, and the user's own apps and the program are not", async (t) => {
+  const desktop = installFakeDesktop();
+  const person = await openPerson();
+  t.after(person.close);
+  const group = await foundGroup(person, 'Family');
+  const { packageId } = await Packages(group).signAndSave(packageRow({ name: 'Chat' }));
+  const live = new LiveSummary(() => ({}));
+  const service = {
+    summary: live.summary,
+    unhandled: async () => live.rows(),
+    settings: async () => ({}),
+    attention: (...args: Parameters<LiveSummary['attention']>) => live.attention(...args),
+  };
+  t.after(startNotificationsPresenter(withAppNames(service, person.userContext)));
+  const title = 'Your key has expired';
+  const levels = { level: 'loud', requestedLevel: 'loud', title } as const;
+  const ofApp = { groupId: group.dataContextId, sourcePackageId: packageId };
+  for (const [index, source] of [
+    ofApp,
+    { ...ofApp, groupId: newid() },
+    { ...ofApp, groupId: person.userId },
+    { ...ofApp, sourcePackageId: undefined },
+    { ...ofApp, fromUserId: newid(), fromName: 'Eve' },
+  ].entries()) {
+    live.note({
+      notificationId: newid(),
+      createdAt: new Date(Date.now() + index),
+      ...levels,
+      ...source,
+    });
+  }
+  await eventually(() =>
+    assert.deepEqual(
+      desktop.shownPopups.map(({ content }) => content.title),
+      [`Chat in Family: ${title}`, `An app in a group: ${title}`, title, title, `Eve: ${title}`],
+    ),
+  );
 });
 
 test('time alone ends a snooze, a ringing and a notification', async (t) => {

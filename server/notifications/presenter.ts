@@ -1,10 +1,12 @@
 import type { NotificationsService } from '../../orvel-device/notifications/notifications-service';
+import type { UserContext } from '../../sdk/context/user-context';
 import {
   type NotificationAttention,
   notificationBadge,
   notificationStartedAt,
 } from '../../sdk/data/notifications/attention';
-import type { NotificationRow } from '../../sdk/data/notifications/notifications';
+import { groupAppBehind } from '../../sdk/data/notifications/group-app';
+import { type NotificationRow, titleWithSender } from '../../sdk/data/notifications/notifications';
 import { notificationsPaused } from '../../sdk/data/notifications/settings';
 import { coalesce } from '../../sdk/util/coalesce';
 import { desktopPresenterHost, type PopupHandle, type PresenterHost } from './presenter-host';
@@ -13,6 +15,23 @@ export type PresentedService = Pick<
   NotificationsService,
   'unhandled' | 'settings' | 'attention' | 'summary'
 >;
+
+/** The same service, with the names of groups' apps in the titles of what these have sent. */
+export function withAppNames(
+  service: PresentedService,
+  userContext: UserContext,
+): PresentedService {
+  async function named(row: NotificationRow): Promise<NotificationRow> {
+    const appName = await groupAppBehind(row, userContext);
+    return appName ? { ...row, title: titleWithSender(row, appName) } : row;
+  }
+  return {
+    summary: service.summary,
+    settings: () => service.settings(),
+    attention: (...args) => service.attention(...args),
+    unhandled: async () => Promise.all((await service.unhandled()).map(named)),
+  };
+}
 
 /** Shows the user's notifications through the operating system. Answers what stops that. */
 export function startNotificationsPresenter(
