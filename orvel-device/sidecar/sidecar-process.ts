@@ -4,7 +4,7 @@ import { createFrameReader, type SidecarReport } from '../../sdk/device-links/si
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
 
-/** "down" is followed by another start; "unavailable" and "stopped" are final. */
+/** "down" is followed by another start, "unavailable" only after a long rest, and "stopped" by none. */
 export type SidecarStatus = 'starting' | 'ready' | 'down' | 'unavailable' | 'stopped';
 
 export interface SidecarProcessEvents {
@@ -18,8 +18,10 @@ const EXIT_TIMEOUT_MS = 3000;
 const FIRST_RESTART_DELAY_MS = 250;
 const MAX_FAILURES = 5;
 const FAILURE_WINDOW_MS = 60_000;
+/** Its fault may have been the machine's, such as a lack of memory, and the host runs on for weeks. */
+const REST_MS = 30 * 60_000;
 
-/** Keeps the sidecar program running, until it has failed five times in a minute. */
+/** Keeps the sidecar program running. One that has failed five times in a minute is left alone for a while. */
 export class SidecarProcess {
   status: SidecarStatus = 'starting';
 
@@ -96,10 +98,11 @@ export class SidecarProcess {
     const now = performance.now();
     this.#failureTimes = [...this.#failureTimes.filter((at) => now - at < FAILURE_WINDOW_MS), now];
     const failures = this.#failureTimes.length;
-    if (failures < MAX_FAILURES) {
-      this.#timer = setTimeout(() => this.start(), FIRST_RESTART_DELAY_MS * 2 ** (failures - 1));
-    }
-    this.#setStatus(failures < MAX_FAILURES ? 'down' : 'unavailable', detail);
+    const hasGivenUp = failures >= MAX_FAILURES;
+    const delayMs = hasGivenUp ? REST_MS : FIRST_RESTART_DELAY_MS * 2 ** (failures - 1);
+    this.#timer = setTimeout(() => this.start(), delayMs);
+    if (hasGivenUp) this.#timer.unref();
+    this.#setStatus(hasGivenUp ? 'unavailable' : 'down', detail);
   }
 
   #setStatus(status: SidecarStatus, detail?: string): void {

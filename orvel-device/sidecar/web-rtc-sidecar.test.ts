@@ -12,7 +12,7 @@ import {
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { scratchFolder } from '../../test/support/scratch';
-import { channelBetween, startSidecar } from '../../test/support/sidecar';
+import { channelBetween, sidecarBinary, startSidecar } from '../../test/support/sidecar';
 import { findSidecarBinary, sidecarBinaryName, sidecarPlatformDir } from './find-sidecar';
 import { toIceEndpoints } from './ice-endpoints';
 import type { SidecarChannel } from './sidecar-channel';
@@ -155,6 +155,22 @@ test('a program that keeps failing is started with growing delays, and given up 
     .filter((ms) => ms < 30_000);
   assert.deepEqual(delays, [250, 500, 1000, 2000]);
   assert.deepEqual([sidecar.isAvailable, sidecar.isStarting], [false, false]);
+});
+
+test('a program that was given up is started again after a rest, and then serves', async (t) => {
+  captureConsole(t);
+  const binaryPath = join(scratchFolder(), 'mended.cjs');
+  writeFileSync(binaryPath, 'process.exit(3)');
+  const timeouts = t.mock.method(globalThis, 'setTimeout').mock;
+  const sidecar = new WebRTCSidecar({ binaryPath });
+  t.after(() => sidecar.dispose());
+  await assert.rejects(sidecar.whenReady(), /WebRTC sidecar unavailable/);
+
+  writeFileSync(binaryPath, `require(${JSON.stringify(await sidecarBinary())})`);
+  const endOfRest = timeouts.calls.find((call) => Number(call.arguments[1]) > 60_000);
+  endOfRest?.arguments[0]();
+  await sidecar.whenReady();
+  await channelBetween(sidecar, sidecar)[0].whenOpen();
 });
 
 test('the program is looked for in the resources, then among the builds by hand', () => {
