@@ -205,6 +205,10 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await eventually(async () => assert.equal(await icon.inputValue(), 'bi-star'));
   await ann.goTo('identity/groups');
   await ann.see(/^old$/);
+  await openGroup(ann, 'Members');
+  await ann.page.getByPlaceholder('Search contacts…').fill('bob'); // which nobody would miss
+  await ann.link('Back to groups').click();
+  await ann.see('Shared spaces, membership, and access');
   await openGroup(ann, 'Info');
   await ann.field('Name:').fill('Chamber choir');
   await ann.goTo('console-logs');
@@ -339,6 +343,7 @@ test('whoever is typing in a group that is removed, here or on another device, c
   await laptop.see(/^Chamber choir has been removed/);
   await laptop.page.screenshot({ path: '.screenshots/group-removed-elsewhere.png' });
   await answerMessageBox(laptop.page, 'Restore');
+  await laptop.button('Remove group').waitFor(); // until then, a save would ask about the removal too
   await laptop.button('Save Changes').click();
   await ann.button('Groups').click();
   await ann.see('Sings on Sundays');

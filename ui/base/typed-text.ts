@@ -68,7 +68,7 @@ export function isTypedTextLeft(isTaken = isAny): boolean {
     (field) =>
       field.isConnected &&
       isTaken(field) &&
-      field.matches(':read-write:not([type=search])') &&
+      field.matches(':read-write:not([type=search], [role=combobox])') && // which hold what is looked for
       textOf(field).trim() !== '',
   );
 }
