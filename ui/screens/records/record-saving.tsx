@@ -11,9 +11,15 @@ export interface RecordSaveButtonProps<T extends Row> {
   doc: EditableDoc<T>;
   /** Refuses a save by failing. */
   check?(row: T): Promise<void>;
+  /** What the question before a delete says of the record itself. */
+  deleteNote?: string;
 }
 
-export function RecordSaveButton<T extends Row>({ doc, check }: RecordSaveButtonProps<T>) {
+export function RecordSaveButton<T extends Row>({
+  doc,
+  check,
+  deleteNote = '',
+}: RecordSaveButtonProps<T>) {
   async function save(): Promise<void> {
     await assertMayWrite(doc.table);
     await check?.(doc.toJS());
@@ -23,8 +29,15 @@ export function RecordSaveButton<T extends Row>({ doc, check }: RecordSaveButton
     await assertMayWrite(doc.table);
     await doc.delete();
   }
-  const deleteNote = doc.table.groupId ? 'It goes for every member of the group.' : undefined;
-  return <SaveButton doc={doc} onClick={save} onDelete={remove} deleteNote={deleteNote} />;
+  const groupNote = doc.table.groupId ? 'It goes for every member of the group.' : '';
+  return (
+    <SaveButton
+      doc={doc}
+      onClick={save}
+      onDelete={remove}
+      deleteNote={`${deleteNote} ${groupNote}`.trim()}
+    />
+  );
 }
 
 /** A document over the stored row, if there is one. */
