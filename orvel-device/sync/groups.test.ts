@@ -388,7 +388,7 @@ test('nobody makes an Admin again of whoever had removed them, and so loses thei
   }
 });
 
-test('whoever is let in again as an Admin removes nobody by what only their own device has heard', async () => {
+test('whom an Admin removed before hearing that they were out themself is out once they are an Admin again, and can be let in', async () => {
   const { bob, a, b, group } = await groupOf(Admin);
   const dan = newIdentity('Dan');
   const grant = await addMember(group, dan, Writer);
@@ -398,12 +398,12 @@ test('whoever is let in again as an Admin removes nobody by what only their own 
   await GroupMembers(b.dataContext).delete(grant, ASKED);
   await addMember(group, bob, Admin);
   await b.pullFrom(a);
-  for (const role of [Writer, None]) {
+  for (const role of [None, Writer]) {
     await converge(a, b);
     for (const { dataContext } of [a, b]) {
       assert.equal(await getUserAccessLevel(dataContext, dan.userId), role);
     }
-    await GroupMembers(b.dataContext).delete(grant, ASKED); // in force again, so this stands
+    await addMember(group, dan, Writer);
   }
 });
 

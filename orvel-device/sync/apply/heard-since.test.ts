@@ -122,7 +122,7 @@ test('a removed Admin takes nobody along by another device of the founder who ha
 });
 
 /** Each is what `mo` or `eve` says of somebody, both of whom Ben has removed. */
-const vainWords: Record<string, ['mo' | 'eve', 'ben' | 'eve', GroupMemberRole][]> = {
+const vainWords: Record<string, ['mo' | 'eve', 'ben' | 'mo' | 'eve', GroupMemberRole][]> = {
   'who has made his judge an Admin again': [['mo', 'ben', Admin]],
   'who has lowered his judge': [['mo', 'ben', Reader]],
   'who has removed his judge': [['mo', 'ben', None]],
@@ -133,6 +133,15 @@ const vainWords: Record<string, ['mo' | 'eve', 'ben' | 'eve', GroupMemberRole][]
   'whose judge was removed by a friend, whom he has removed': [
     ['eve', 'ben', None],
     ['mo', 'eve', None],
+  ],
+  'who says farewell twice': [['mo', 'mo', None]],
+  'who removes a friend after his farewell': [
+    ['mo', 'mo', None],
+    ['mo', 'eve', None],
+  ],
+  'who gives a friend her role after his farewell': [
+    ['mo', 'mo', None],
+    ['mo', 'eve', Admin],
   ],
 };
 for (const [who, words] of Object.entries(vainWords))
@@ -163,7 +172,7 @@ for (const [who, words] of Object.entries(vainWords))
     ]) {
       pass();
       const word = signedMembership(groupId, people[signer], people[member], role);
-      await a.receive([membershipChange(word)], { ...people[signer].user });
+      await a.receive([membershipChange(word)], dan.user);
       await a.sync.settle();
     }
     for (let round = 0; round < 3; round++) await meet(a, b);
@@ -174,6 +183,30 @@ for (const [who, words] of Object.entries(vainWords))
       assert.deepEqual(await Promise.all(roles), [Admin, None, None, Writer]);
     }
   });
+
+test('a removed Admin who says farewell takes nobody along whom they had let in and others have kept', async (t) => {
+  const { pass } = startClock(t);
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan] = [newIdentity(), newIdentity()];
+  await joinGroup(group, ben, Admin);
+  const admin = await addMember(group, mo, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  pass();
+  await a.receive([membershipChange(signedMembership(groupId, mo, dan, Writer))], mo.user);
+  await converge(a, b);
+  pass();
+  await GroupMembers(group).delete(admin);
+  await b.receive([membershipChange(signedMembership(groupId, mo, mo, None))], mo.user);
+  await b.sync.settle();
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    const roles = [mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [None, Writer]);
+  }
+});
 
 test('a removed Admin takes nobody along by two devices that meet before they hear of it', async (t) => {
   const { pass } = startClock(t);

@@ -13,6 +13,7 @@ import {
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
 import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
+import { isOver } from '../../../sdk/data/groups/membership';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
@@ -64,6 +65,8 @@ type KnownVersion = SignedVersion & MembershipVersion;
 interface Leadership {
   readonly leaders: Roles;
   readonly possibleLeaders: Roles;
+  /** Of those who lead, whoever has left by their own word. */
+  readonly leavers: ReadonlySet<string>;
 }
 
 const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
@@ -116,14 +119,16 @@ export class Memberships {
     authority: GroupAuthority,
     known: MembershipVersions,
     memberships: readonly (readonly KnownVersion[])[],
-    { leaders, possibleLeaders }: Leadership,
+    { leaders, leavers, possibleLeaders }: Leadership,
   ) {
     this.authority = authority;
     this.#known = known;
     this.leaders = leaders;
     this.#possibleLeaders = possibleLeaders;
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
-    const counted = memberships.flatMap((versions) => countedVersions(versions, this.leaders));
+    const counted = memberships.flatMap((versions) =>
+      withoutRolesBy(leavers, countedVersions(versions, leaders)),
+    );
     this.#countedIds = new Set(counted.map(({ changeId }) => changeId));
   }
 
@@ -171,10 +176,26 @@ function leadershipOf(
   { founderKey }: GroupAuthority,
   memberships: readonly (readonly KnownVersion[])[],
 ): Leadership {
+  const leaders = leadersOf(founderKey, memberships);
+  const latest = memberships.flatMap((versions) => countedVersions(versions, leaders).at(-1) ?? []);
+  const farewells = latest.filter((word) => isOver(word) && word.key === word.signingKey);
   return {
-    leaders: leadersOf(founderKey, memberships),
+    leaders,
+    leavers: new Set(farewells.map(({ signingKey }) => signingKey)),
     possibleLeaders: possibleLeadersOf(founderKey, memberships),
   };
+}
+
+/**
+ * Whoever has left may have been removed before, of which this device has yet to hear. So whomever they have removed stays
+ * out, but whoever was let in by others too has the role that these gave, until others sign for it: see `renewRemovals`.
+ */
+function withoutRolesBy(
+  leavers: ReadonlySet<string>,
+  counted: readonly KnownVersion[],
+): readonly KnownVersion[] {
+  const others = counted.filter((word) => isOver(word) || !leavers.has(word.signingKey));
+  return others.length > 0 ? others : counted;
 }
 
 /** The same for as long as no membership is written, and asked for by each table and page. */

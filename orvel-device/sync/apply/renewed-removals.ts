@@ -12,26 +12,14 @@ import {
   isOver,
   isRemoval,
 } from '../../../sdk/data/groups/membership';
-import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
-import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
-import {
-  isRenewalOf,
-  isSignedByProgramAfter,
-  timeOfTakingBack,
-} from '../../../sdk/data/signing/signed-after';
+import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { type Judges, judgesOf, latestReading } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
-import {
-  type GroupStore,
-  historyAmong,
-  isByLeader,
-  Memberships,
-  membershipAmong,
-} from './memberships';
+import { type GroupStore, historyAmong, Memberships, membershipAmong } from './memberships';
 import { type Renewer, renewerOf, signEach } from './renewer';
 
 // Two kinds of removals would not hold by themselves:
@@ -68,45 +56,11 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   const isDone = latest?.leaders === leaders && Math.abs(store.now() - latest.at) < LOOKED_EVERY_MS;
   if (ownRole < GroupMemberRole.Admin || isDone) return;
   let isWhole = true;
-  for (const renew of [keepRemovedByAbsent, confirmRemovals, removeReturned, endWordsOfLeavers]) {
+  for (const renew of [confirmRemovals, removeReturned, endWordsOfLeavers]) {
     // What the last one has signed may have changed who leads.
     if (!(await renew(await renewerOf(context)))) isWhole = false;
   }
   if (isWhole) latestLooks.set(store, { leaders, at: store.now() });
-}
-
-/**
- * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
- * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
- */
-async function keepRemovedByAbsent(renewer: Renewer): Promise<boolean> {
-  const { authority, known, leaders, members, ownRole } = renewer;
-  let isWhole = true;
-  for (const adminId of known.userIdsOfAdmins) {
-    if (!known.userIdsOfReturned.has(adminId)) continue;
-    const own = countedVersions(historyAmong(known.historyOf(adminId), authority), leaders);
-    const key = own.at(-1)?.key;
-    if (!key || !own.some(isRemoval)) continue;
-    const isVain = (word: SignedVersion) =>
-      word.signingKey === key &&
-      isRemoval(word) &&
-      own.findLast(({ signedAt }) => signedAt < word.signedAt)?.role === GroupMemberRole.None;
-    for (const versions of known.byUserId.values()) {
-      const removal = versions.find(isVain);
-      if (!removal || versions.some((version) => isSignedByProgramAfter(version, removal)))
-        continue;
-      const byOthers = versions.filter(({ signingKey }) => signingKey !== key);
-      const before = countedVersions(membershipAmong(byOthers, authority), leaders).at(-1);
-      if (!before || isOver(before) || before.role > ownRole) continue;
-      const isKept = await signEach(renewer, [removal], async (member) => {
-        if (signedByKey(member) !== key || !isOver(member)) return;
-        const { deleted: _, ...kept } = { ...member, role: before.role };
-        await members.signAndSave(kept, { writtenAt: timeOfTakingBack(removal) });
-      });
-      if (!isKept) isWhole = false;
-    }
-  }
-  return isWhole;
 }
 
 /** Answers whether that is all, and nothing has to wait. */
@@ -225,9 +179,9 @@ function findFarewells(renewer: Renewer): SignedVersion[] {
 /**
  * Signs for whomever the leaver had removed or given another role, and then for the leaving. Answers whether that is all.
  *
- * The leaver may have been removed before, so it waits for everybody who may know of that. Till then a removal counts by
- * itself, and a role does not: whoever was let in by others has what these had given. What comes after the farewell falls
- * with it.
+ * The leaver may have been removed before. So each word of theirs waits until everybody was heard who may know that they
+ * had no right to it, and what goes with them until the same is certain of the farewell. See `withoutRolesBy` for what
+ * counts till then. What comes after the farewell falls with it.
  */
 async function endWordOf(
   leaver: GroupMember,
@@ -236,47 +190,30 @@ async function endWordOf(
   judges: Judges,
 ): Promise<boolean> {
   const { authority, context, known, leaders, members } = renewer;
-  const { dataContext } = context;
   const { signingKey: key } = farewell;
   const { Admin, None } = GroupMemberRole;
-  const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
-  const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
+  const membershipIn = (userId: string) =>
+    countedVersions(membershipAmong(known.byUserId.get(userId) ?? [], authority), leaders);
+  const grant = membershipIn(leaver.userId).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
-  const isHeard = judges.areAllHeardSince(farewell);
-  // Whomever they had removed could have brought us nothing but the farewell.
-  let isWhole = isHeard || !isLeading;
+  const isWhole = !isLeading || judges.areAllHeardSince(farewell);
   for (const word of wordsBy(key, known)) {
-    const { userId } = word;
+    const { changeId, role, userId } = word;
     if (userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
-    const row = await membershipOf(dataContext, userId);
-    if (!row) continue;
-    const isStanding = signedByKey(row) === key;
-    // What others had given has taken its place for the time being.
-    const isPutBack = [row, word].every((version) => !isOver(version)) && isRenewalOf(word, row);
-    const isReplaced = isLeading && isPutBack && !isOfProgram(word, known);
-    if (!isStanding && !isReplaced) continue;
-    const isCertain = isHeard || judges.areAllHeardSince(word);
-    if (!isCertain) isWhole = false;
-    if (!isCertain && (isReplaced || isOver(row))) continue;
-
-    const given = isOver(row) ? undefined : await givenByOthers(row, renewer);
-    if (given === undefined && !(isStanding && isCertain)) continue;
-    const role = given === undefined ? None : isCertain ? word.role : given;
-    if (!isStanding && role === row.role) continue;
-    if (isStanding && !isOver(row) && row.role >= Admin && role < Admin) {
-      await keepRemovedBy(authority.keys.get(userId) ?? row.publicKey, renewer);
-    }
-    if (given !== undefined) {
+    const row = await membershipOf(context.dataContext, userId);
+    if (!row || membershipIn(userId).at(-1)?.changeId !== changeId) continue;
+    if (!isOver(word) && !isOver(row) && signedByKey(row) !== key) {
+      if (!isWhole && !judges.areAllHeardSince(word)) continue;
       const kept = { ...row, role };
-      const putBackAt = timeOfTakingBack(word);
-      // What is certain comes after what another device may put back for the time being.
-      const writtenAt = isCertain ? timeOfTakingBack({ signedAt: putBackAt }) : putBackAt;
-      const date = isCertain ? afterGranter(kept, grant) : {};
-      await members.signAndSave(kept, { writtenAt, ...date });
-    } else if (isEndOfInvite(row)) {
+      const writtenAt = timeOfTakingBack(word);
+      await members.signAndSave(kept, { writtenAt, ...afterGranter(kept, grant) });
+    } else if (isWhole && isEndOfInvite(row)) {
       await members.signAndSave(row, UNASKED); // it ends nothing that others have given, of which we may have yet to hear
-    } else {
+    } else if (isWhole) {
       // Whomever the leaver had removed, or alone had let in. Whatever they had been before would come to count again.
+      if (!isOver(row) && row.role >= Admin) {
+        await keepRemovedBy(authority.keys.get(userId) ?? row.publicKey, renewer);
+      }
       await members.renewRemoval(row);
     }
   }
@@ -300,20 +237,4 @@ function wordsBy(key: string | undefined, { byUserId }: MembershipVersions): Sig
   return [...byUserId.values()].flatMap(
     (versions) => versions.findLast(({ signingKey }) => signingKey === key) ?? [],
   );
-}
-
-/** Whether the leaver's own device has said it, for what others had decided. */
-function isOfProgram(word: SignedVersion, { byUserId }: MembershipVersions): boolean {
-  const versions = byUserId.get(word.userId) ?? [];
-  return versions.some((other) => other.signingKey !== word.signingKey && isRenewalOf(other, word));
-}
-
-/** The role that somebody who is still an Admin has given them last. */
-async function givenByOthers(
-  { groupMemberId }: GroupMember,
-  { authority, leaders, members }: Renewer,
-): Promise<GroupMemberRole | undefined> {
-  const versions = await pastVersionsOf(members, groupMemberId);
-  const rightful = versions.filter((version) => isByLeader(version, leaders));
-  return new MembershipHistory(rightful, { authority }).givenBeside()?.version.role;
 }

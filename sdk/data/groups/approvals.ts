@@ -10,7 +10,7 @@ import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import { isRenewalOf, timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
+import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
 import type { GroupMember, MembershipChange } from './members';
 import { hasLeft, isOver } from './membership';
@@ -51,7 +51,7 @@ export async function settleApprovals(
     await takeBackPublicRole(group, change.userId, publicKey);
   if (endsApprovals) return endApprovals(group, publicKey, change.role);
   const hasRole = (await followerOf(group).current()).roles.get(change.userId);
-  if (!hasRole) await giveRolesAgain(group, publicKey);
+  if (!hasRole) await giveRolesAgain(group, publicKey, change.userId);
   const { groups } = authorityTables(group);
   const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
   // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
@@ -79,13 +79,23 @@ async function signBeneathOthers(group: DataContext, publicKey: string): Promise
   }
 }
 
-/** Since they left, what others had given has taken the place of the roles that they gave last. */
-async function giveRolesAgain(group: DataContext, publicKey: string): Promise<void> {
+/** Since they left, members have had what others had given in place of the roles that they gave last. */
+async function giveRolesAgain(
+  group: DataContext,
+  publicKey: string,
+  leaverId: string,
+): Promise<void> {
   const { members } = authorityTables(group);
+  const { signedAt: leftAt = 0 } =
+    (await members.findOne({ userId: escapeFilterText(leaverId) })) ?? {};
   for await (const { word, member } of wordsBy(group, publicKey)) {
-    const isReplaced = ![member, word].some(isOver) && isRenewalOf(word, member);
-    if (!isReplaced || member.role === word.role) continue;
-    await members.signAndSave({ ...member, role: word.role }, UNASKED);
+    const { signedAt = 0 } = word;
+    const isReplaced = signedAt > (member.signedAt ?? 0) && signedAt <= leftAt;
+    if (!isReplaced || isOver(word) || isOver(member)) continue;
+    await members.signAndSave(
+      { ...member, role: word.role },
+      { writtenAt: timeOfTakingBack(word) },
+    );
   }
 }
 
