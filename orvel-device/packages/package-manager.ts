@@ -132,6 +132,7 @@ export class PackageManager {
     packageId,
     packageVersionId,
     scope = 'device',
+    leaveSandbox,
   }: InputOf<'activatePackageVersion'>): Promise<PackageResult> {
     const dataContext = this.#dataContext;
     return this.#change(packageId, async () => {
@@ -149,7 +150,9 @@ export class PackageManager {
       if (scope === 'device' && (await isReplacedDevBuild(version, dataContext))) {
         await rememberDevBuild(version, dataContext);
       }
-      return (scope === 'group' ? selectForGroup : selectForDevice)(dataContext, row, version);
+      return scope === 'group'
+        ? selectForGroup(dataContext, row, version, { leaveSandbox })
+        : selectForDevice(dataContext, row, version);
     });
   }
 
@@ -192,7 +195,7 @@ export class PackageManager {
 
   async promote(input: InputOf<'promotePackageVersion'>): Promise<PackagePromotionResult> {
     const dataContext = this.#dataContext;
-    const { packageVersionId, versionTag, activateForGroup } = input;
+    const { packageVersionId, versionTag, activateForGroup, leaveSandbox } = input;
     const { packageId } = await this.#requireVersion(packageVersionId);
     return inPackageTurn(dataContext, packageId, async () => {
       const version = await this.#requireVersion(packageVersionId);
@@ -201,6 +204,7 @@ export class PackageManager {
         version,
         versionTag,
         activateForGroup,
+        { leaveSandbox },
       );
       // The promotion stands, whatever becomes of the load.
       const failure = await runSelectedVersion(dataContext, packageId).then(

@@ -255,3 +255,19 @@ test('a dev version added to a group says that it runs nowhere, and can be activ
   await app.button('Activate').click();
   await app.see('Running v1.0.0 (dev) on this device');
 });
+
+test("an Admin hears what an update does to the members before it takes a group's app out of its sandbox", async () => {
+  const compass = await app.host.call('storePackage', {}, { name: 'Compass' }, groupId);
+  const build: TestBuild = { provides: [providedContract('All')], executionMode: 'privileged' };
+  const update = { ...build, version: '2.0.0' };
+  await app.host.call('storeVersion', compass.packageId, update, groupId);
+  for (const answer of ['Cancel', 'OK'] as const) {
+    pressed = answer;
+    await app.goTo('packages');
+    await rowOf('Compass').getByRole('button', { name: 'Update' }).click();
+    assert.match(await boxes.next(), /would stop for every member .* Go on\?$/);
+    await rowOf('Compass')
+      .getByText(answer === 'OK' ? 'up to date' : 'v2.0.0 available')
+      .waitFor();
+  }
+});

@@ -33,6 +33,7 @@ export interface PackagesTools {
     packageId: string;
     packageVersionId?: string;
     scope?: 'device' | 'group';
+    leaveSandbox?: boolean;
   }): Promise<PackageResult>;
   reloadPackage(input: { packageId: string }): Promise<PackageResult>;
   reloadAllPackages(): Promise<{ skipped?: string; results: PackageReloadOutcome[] }>;
@@ -42,6 +43,7 @@ export interface PackagesTools {
     packageVersionId: string;
     versionTag: string;
     activateForGroup?: boolean;
+    leaveSandbox?: boolean;
   }): Promise<PackagePromotionResult>;
   installDefaultPackages(): Promise<{ installed: boolean }>;
 }

@@ -114,6 +114,7 @@ function managingTools(): ContractTool[] {
             'The version. Absent with device scope: follow the group again.',
           ),
           optional('scope', 'string', '"device" (the default) or "group".'),
+          leaveSandbox(),
         ],
         outputs,
       },
@@ -166,6 +167,14 @@ function managingTools(): ContractTool[] {
   ];
 }
 
+function leaveSandbox() {
+  return optional(
+    'leaveSandbox',
+    'boolean',
+    "Also when a group's app would leave its sandbox, and so stop for members who have not added it in their personal store.",
+  );
+}
+
 function promotionTool(): ContractTool {
   return tool(
     'promotePackageVersion',
@@ -179,6 +188,7 @@ function promotionTool(): ContractTool {
           'boolean',
           'Also select this version for the group and follow it here. Needs Admin.',
         ),
+        leaveSandbox(),
       ],
       outputs: [
         ...packageResult(),

@@ -11,7 +11,11 @@ import { alertingFailure } from '../../../base/alerting-failure';
 import { classNames } from '../../../base/class-names';
 import { useTool } from '../../../base/hooks/use-tool';
 import { ask } from '../../../base/message-boxes';
-import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
+import {
+  activatePackageVersion,
+  askingToLeaveSandbox,
+  isGroupAdmin,
+} from '../../../clients/package-versions';
 import { packagesContract } from '../../../clients/packages';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
@@ -51,12 +55,15 @@ export function VersionRow({
   const deleteQuestion = `Delete version v${pv.version} (${shortHash(pv)})?`;
 
   async function promote(versionTag: string, activateForGroup?: boolean): Promise<void> {
-    const result = await packagesContract.tools.promotePackageVersion({
-      packageVersionId,
-      versionTag,
-      activateForGroup,
-    });
-    onNote([result.activationNote, result.warning].filter(Boolean).join(' '));
+    const result = await askingToLeaveSandbox((leaveSandbox) =>
+      packagesContract.tools.promotePackageVersion({
+        packageVersionId,
+        versionTag,
+        activateForGroup,
+        leaveSandbox,
+      }),
+    );
+    if (result) onNote([result.activationNote, result.warning].filter(Boolean).join(' '));
   }
 
   return (
