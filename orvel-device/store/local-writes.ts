@@ -1,6 +1,7 @@
 import { WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
 import { retainDeviceReachability } from '../../sdk/data/devices/devices';
 import { fieldValue } from '../../sdk/orm/field-value';
+import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import { valueToText } from '../../sdk/orm/sql/values';
 import type { DeleteOptions, Row, SaveOptions } from '../../sdk/orm/types';
 import { idTime } from '../../sdk/util/ids';
@@ -38,7 +39,11 @@ export function saveRecord(
   options: SaveOptions = {},
 ): Row {
   const { rows, tableName, stored } = record;
-  const row = withUneditedFields(record, given, options);
+  // Its signature also covers what a release with other fields has put in, and no default that is filled in here.
+  const isOfAnyVersion = isSignedRow(rows, given) && hasOtherVersions(rows.metaData);
+  const row = isOfAnyVersion
+    ? rows.declaredPartOf(given)
+    : withUneditedFields(record, given, options);
   if (stored && options.insertOnly) return stored;
   if (staysOnDevice(tableName, row)) return commit.writeRow(record, row);
 
@@ -61,7 +66,7 @@ export function saveRecord(
   const asStored = storedFormOf(record, written);
   if (!stored || !isRecordedByField(record, options)) {
     const weakInsert = options.weakInsert && !isDecision(record, options);
-    const whole = withUnshownValues(record, asStored);
+    const whole = isOfAnyVersion ? given : withUnshownValues(record, asStored);
     recordWholeRow(commit, record, whole, dictated, { ...options, weakInsert });
     return written;
   }

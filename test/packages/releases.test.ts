@@ -17,7 +17,12 @@ import { getFullTableName } from '../../sdk/util/full-table-name';
 import { newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../support/group-store';
 import { foundGroup, joinGroup, openPerson } from '../support/people';
-import { playSeeds, type SeededRandom, seededRandom } from '../support/seeded-random';
+import {
+  playSeeds,
+  type SeededRandom,
+  scatteredRandom,
+  seededRandom,
+} from '../support/seeded-random';
 import { buildWithTable, storePackage, storeVersion } from '../support/stored-packages';
 import { converge, type SyncedStore } from '../support/synced-stores';
 
@@ -169,5 +174,84 @@ async function playHistory(random: SeededRandom): Promise<void> {
   assert.deepEqual(new Set(Object(first).map(({ id }: Row) => id)), recordIds);
 }
 
+const SHOWN: readonly Field[] = [
+  { name: 'a', type: 'string', optional: true },
+  { name: 'b', type: 'string', defaultValue: 'none' },
+  { name: 'c', type: 'object', optional: true },
+];
+const NAMES = SHOWN.map(({ name }) => name);
+
+/** Each release adds a field or leaves one out, as somebody does who goes back to an earlier one. */
+async function playEdits(random: SeededRandom): Promise<void> {
+  const { below, pick } = random;
+  const table = { packageId: newid(), tableName: 'Things' };
+  const signing = pick([{}, { signedBy: 'owner' }]);
+  const releases: IsolatedTableDeclaration[] = [];
+  const devices: Device[] = stores.map((store) => ({ store }));
+  const meantById = new Map<unknown, Row>();
+
+  async function publish(names: readonly string[]): Promise<void> {
+    const shown = SHOWN.filter(({ name }) => names.includes(name));
+    const fields = [...FIXED.filter(({ name }) => ['id', 'owner'].includes(name)), ...shown];
+    const versionNumber = releases.length + 1;
+    releases.push({ ...table, ...signing, primaryKeyName: 'id', fields, versionNumber });
+    const build = buildWithTable(releases.at(-1)!);
+    const { dataContext } = stores[0]!;
+    if (versionNumber === 1) await storePackage(dataContext, build);
+    else await storeVersion(dataContext, table.packageId, build);
+  }
+  async function run(device: Device, release: IsolatedTableDeclaration): Promise<void> {
+    const tables = createIsolatedPackageTableGateway(device.store.dataContext);
+    await tables.register(release);
+    Object.assign(device, { tables, release });
+  }
+  async function edit({ store, tables, release }: Device): Promise<void> {
+    if (!tables || !release) return;
+    // A signed row is one value: of two edits that are apart, the later stands alone.
+    if ('signedBy' in signing) for (const other of stores) await store.pullFrom(other);
+    const rows: Row[] = Object(await tables.call(table, 'list', []));
+    const mine = rows.filter(({ owner }) => !('signedBy' in signing) || owner === store.userId);
+    const row: Row = below(3) > 0 && mine.length > 0 ? pick(mine) : { owner: store.userId };
+    const { name, type } = pick(release.fields.filter((field) => NAMES.includes(field.name)));
+    const value = type === 'object' ? { n: below(1e9) } : `${below(1e9)}`;
+    const { id } = await tables.save(table, { ...row, [name]: value });
+    meantById.set(id, { b: 'none', ...meantById.get(id), [name]: value });
+  }
+
+  const ifItRuns = (work: Promise<void>) =>
+    work.catch((error) => assert.match(error.message, /downgrade/));
+  await publish(['a', 'b']);
+  for (let step = 0; step < 40; step++) {
+    const device = pick(devices);
+    const names = releases.at(-1)!.fields.map(({ name }) => name);
+    const name = pick(NAMES);
+    const changed = names.includes(name) ? names.filter((each) => each !== name) : [...names, name];
+    await pick([
+      async () => changed.some((each) => NAMES.includes(each)) && (await publish(changed)),
+      () => ifItRuns(run(device, pick(releases))),
+      () => ifItRuns(edit(device)),
+      () => ifItRuns(edit(device)),
+      async () => void (await device.store.pullFrom(pick(stores))),
+    ])();
+  }
+
+  await publish(NAMES);
+  await converge(...stores);
+  for (const device of devices) await run(device, releases.at(-1)!);
+  await converge(...stores);
+  for (const { store, tables } of devices) {
+    await store.sync.settle();
+    const rows: Row[] = Object(await tables!.call(table, 'list', []));
+    const valuesOf = (row: Row) => NAMES.map((name) => row[name]);
+    assert.deepEqual(
+      new Map(rows.map((row) => [row.id, valuesOf(row)])),
+      new Map([...meantById].map(([id, row]) => [id, valuesOf(row)])),
+    );
+  }
+}
+
 test('whatever is released, and whoever runs it when, all have the same rows in the end', () =>
   playSeeds(40, 'packages/releases', (seed) => playHistory(seededRandom(seed))));
+
+test('what people write in any release is there once a release shows it', () =>
+  playSeeds(30, 'packages/releases', (seed) => playEdits(scatteredRandom(seed))));

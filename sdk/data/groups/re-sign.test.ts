@@ -13,9 +13,11 @@ import {
   signAs,
   signedMembership,
 } from '../../../test/support/people';
-import { votesTable } from '../../../test/support/signed-table';
+import { votesDefinition, votesTable } from '../../../test/support/signed-table';
 import { signedByKey } from '../../crypto/signatures';
+import type { Field } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
+import { getFullTableName } from '../../util/full-table-name';
 import { newid } from '../../util/ids';
 import { getGroupAuthority, getUserAccessLevel } from '../authority/authority';
 import { Packages } from '../packages/packages';
@@ -25,6 +27,7 @@ import { Users, writeResolvedUserKey } from '../users/users';
 import { Groups } from './groups';
 import { GroupMembers, membershipFilter } from './members';
 import { resignGroupAuthority, resignSignedPackageRows } from './re-sign';
+import { versionsSourceOf } from './versions-source';
 
 const { None, Writer, Admin } = GroupMemberRole;
 
@@ -155,4 +158,30 @@ test('own rows of signed tables are re-signed, also where only the definition is
     'a later edit, unseen here, would go',
   );
   assert.deepEqual((await resignSignedPackageRows(withoutPackage, keys)).resigned, {});
+});
+
+test('a row that a release with other fields has signed is signed again as it is', async () => {
+  const { ann, group, next, keys } = await groupAfterRotation();
+  const { fields, ...votes } = votesDefinition();
+  const mood = { name: 'mood', type: 'string', defaultValue: 'calm' } as const;
+  const votesNow = () => group.tableContainer.getTableByName(getFullTableName(votesDefinition()));
+  const release = (versionNumber: number, without: string, ...more: Field[]) => ({
+    metaData: {
+      ...votes,
+      versionNumber,
+      fields: [...fields.filter(({ name }) => name !== without), ...more],
+    },
+  });
+  group.tableContainer.registerTableDefinitions([release(1, '')], { overwrite: true });
+  const vote = { voter: ann.userId, poll: 'q', note: 'of the first release' };
+  const { voteId } = await votesNow().save(vote);
+  group.tableContainer.registerTableDefinitions([release(2, 'note', mood)], { overwrite: true });
+  assert.equal((await votesNow().get(String(voteId)))?.mood, 'calm');
+  await group.tableContainer.whenDefinitionsRecorded();
+
+  const { resigned, refused } = await resignSignedPackageRows(group, keys);
+  assert.deepEqual([Object.values(resigned), refused], [[2], []]);
+  const [signed] = (await versionsSourceOf(votesNow())?.getVersions(String(voteId))) ?? [];
+  assert.equal(signedByKey(signed!), next.keys.publicKey);
+  assert.deepEqual([signed?.note, signed?.mood], [vote.note, undefined]);
 });

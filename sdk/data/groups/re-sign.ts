@@ -97,9 +97,9 @@ export async function resignSignedPackageRows(
     try {
       const table = await signedTableOf(groupContext, definition);
       const ownRows = await table.list({ [table.ownerField]: groupContext.userContext.userId });
-      await resignEach(table, ownRows, wanted, report, (row) =>
-        SignedPackageTable.resign(table, row, secretKey),
-      );
+      const resign = (row: Row) => SignedPackageTable.resign(table, row, secretKey);
+      const keyOf = (row: Row) => table.signingKeyOf(row);
+      await resignEach(table, ownRows, wanted, report, resign, keyOf);
     } catch (error) {
       report.refused.push({ table: definition.name, error: errorMessage(error) });
     }
@@ -128,6 +128,7 @@ async function resignEach<T extends Row>(
   { signedByKey, except }: Pick<ResignOptions, 'signedByKey' | 'except'>,
   report: ResignReport,
   resign: (row: T) => Promise<unknown>,
+  keyOf: (row: T) => string | undefined | Promise<string | undefined> = signingKeyOf,
 ): Promise<void> {
   const { tableName } = table;
   for (const [index, recordId] of listed.map((row) => table.getRecordId(row)).entries()) {
@@ -135,7 +136,7 @@ async function resignEach<T extends Row>(
     try {
       // Read again: a fresh signature on the listed copy would undo a removal that came meanwhile.
       const row = await table.get(recordId);
-      if (!row || (signedByKey && signingKeyOf(row) !== signedByKey)) continue;
+      if (!row || (signedByKey && (await keyOf(row)) !== signedByKey)) continue;
       if (except?.has(String(row.signature))) continue;
       await resign(row);
       report.resigned[tableName] = (report.resigned[tableName] ?? 0) + 1;

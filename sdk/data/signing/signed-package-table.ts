@@ -1,12 +1,14 @@
 import { canonicalJSONString } from '../../crypto/canonical-json';
-import { addSignatureToObject } from '../../crypto/signatures';
+import { addSignatureToObject, signedByKey } from '../../crypto/signatures';
 import { isRemoteClient } from '../../events/rpc';
 import { packageScopedTableId, SIGNED_TABLE_FIELD_NAMES } from '../../orm/schema/definition-rules';
+import { hasOtherVersions } from '../../orm/sql/statements';
 import { setSignedTableClass } from '../../orm/table/default-table-class';
 import { Table } from '../../orm/table/table';
 import type { Row, SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { isid, newid } from '../../util/ids';
+import { versionsSourceOf } from '../groups/versions-source';
 import { writeNotAuthorized } from '../write-check';
 import { rowSignerSlot } from './row-signer-slot';
 import { signedPackageRowForStorage } from './signed-row-form';
@@ -61,11 +63,12 @@ export class SignedPackageTable extends Table {
     if (!stored || stored.signature !== row.signature) {
       throw new Error(`Row ${id} of ${table.tableName} changed before it could be re-signed`);
     }
-    const signer = (stamped: Row) => addSignatureToObject(stamped, secretKey);
-    const signed = await table.signRow(row, signer, UNASKED);
-    if (contentText(signed) !== contentText(row)) {
+    if (contentText(stored) !== contentText(row)) {
       throw new Error(`Re-signing ${table.tableName} would change the row's content`);
     }
+    const content = await table.#asSigned(stored);
+    const signer = ({ signedAt }: Row) => addSignatureToObject({ ...content, signedAt }, secretKey);
+    const signed = await table.signRow(row, signer, UNASKED);
     return table.saveSigned(signed);
   }
 
@@ -116,12 +119,33 @@ export class SignedPackageTable extends Table {
       throw this.#keyChangeError(recordId, `has other key fields (${this.#keyFieldNames()})`);
     }
     const stamped = {
+      ...(stored && (await this.#unshownPartOf(stored))),
       ...form,
       ...(await signingStamp(this, form, stored, writtenAt)),
       signedContextId: this.groupId ?? me,
       signedTableId: packageScopedTableId(metaData.packageId ?? '', metaData.name),
     };
     return signer(stamped, me);
+  }
+
+  /** The key whose signature the stored row bears. */
+  async signingKeyOf(stored: Row): Promise<string | undefined> {
+    return signedByKey(await this.#asSigned(stored));
+  }
+
+  /** A release with other fields may have signed the row. Its columns here show only a part of that, or add defaults. */
+  async #asSigned(stored: Row): Promise<Row> {
+    const versions = await versionsSourceOf<Row>(this)?.getVersions(this.getRecordId(stored));
+    return versions?.find(({ signature }) => signature === stored.signature) ?? stored;
+  }
+
+  /** It is replaced whole, and would lose what the next release may show again. */
+  async #unshownPartOf(stored: Row): Promise<Row> {
+    const { fields } = this.metaData;
+    if (!hasOtherVersions(this.metaData)) return {};
+    const isShown = (name: string) => fields.some((field) => field.name === name);
+    const members = Object.entries(await this.#asSigned(stored));
+    return Object.fromEntries(members.filter(([name]) => !isShown(name)));
   }
 
   async resolveRowId(row: Row, owner: string): Promise<ResolvedRowId> {
