@@ -36,6 +36,8 @@ export interface IPackageLoader {
   readonly isolatedRuntime?: IsolatedPackageRuntime;
   /** The first load of packages has settled, and the tool catalog is ready. */
   readonly catalogReady: Promise<void>;
+  /** The same for calls of one contract. What the system itself serves does not wait long for packages. */
+  whenServing(contractId: string): Promise<void>;
 
   /** By package id. A package without a state has not been tried. */
   readonly runtimeStates: Subscribable<PackageRuntimeStates>;

@@ -16,13 +16,14 @@ import {
   storeVersion,
   type TestBuild,
 } from '../../test/support/stored-packages';
+import { activeProviderIn } from '../contracts/router/data-context';
 import { getChunkStore, setChunkDownloader } from '../data/files/chunk-registry';
 import { Files } from '../data/files/files-table';
 import { PackageVersionManifests } from '../data/packages/manifests';
 import { Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
 import { DEFERRED_PROVIDER_SOURCE } from '../package-runtime/artifact/vocabulary';
-import { identityContractId } from '../system/ids';
+import { identityContractId, orvelSystemPackageId } from '../system/ids';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
 import { setDefaultRequire } from './local-bundle';
@@ -390,4 +391,28 @@ test('a call that names a package loads it once, and a broken one is not tried a
     runtime().options.providerGateway.resolveEndpoint(request),
     /no live resolver/,
   );
+});
+
+test('what the system serves waits only a while for a package that hangs as it is loaded', async (t) => {
+  const { store, loader, runtime } = await openLoadingPerson(t);
+  const contract = providedContract('Notes');
+  const { packageId } = await storePackage(store, providing(contract));
+  const halt = haltAt(runtime(), 'install 1.0.0');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const loading = loader.loadAllPackages();
+  await halt.reached;
+
+  const served: (string | undefined)[] = [];
+  const callsOf = [{ contractId: identityContractId, version: 1 }, contract].map(async (called) =>
+    served.push(await activeProviderIn(store, called)),
+  );
+  for (let turn = 0; turn < 20; turn++) await nextTurn();
+  assert.deepEqual(served, []);
+  t.mock.timers.tick(5000);
+  await callsOf[0];
+  await loader.whenServing(identityContractId); // nor do later ones wait as long again
+  assert.deepEqual(served, [orvelSystemPackageId]);
+  halt.resume();
+  await Promise.all([loading, ...callsOf]);
+  assert.deepEqual(served, [orvelSystemPackageId, packageId]);
 });

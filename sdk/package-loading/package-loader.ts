@@ -14,6 +14,7 @@ import {
   connectToRemoteDevice,
   resolveRemoteTargetEndpoint,
 } from '../contracts/router/remote-endpoint';
+import { isSystemContractId } from '../contracts/system-contracts';
 import type {
   ConsumedContract,
   ContractEndpointRequest,
@@ -31,7 +32,7 @@ import {
 } from '../package-runtime/runtime';
 import { orvelSystemPackageId } from '../system/ids';
 import { errorMessage } from '../util/errors';
-import { nextTurn } from '../util/timers';
+import { nextTurn, withTimeout } from '../util/timers';
 import { settleProviders } from './chosen-providers';
 import { guardedEndpoint } from './guarded-endpoint';
 import { LoadTurns, WorkInFlight } from './load-turns';
@@ -44,6 +45,9 @@ import type { PackageRuntimeState, PackageRuntimeStates } from './runtime-state'
 import { sharesUsersVariables } from './same-code';
 import { StateBoard } from './state-board';
 import { type ResolutionOutcome, resolveDevicePackageVersion } from './version-resolver';
+
+/** A package that loops as it is loaded takes half a minute to fail, at each start anew. */
+const FIRST_LOAD_PATIENCE_MS = 5000;
 
 const DISABLED: UnloadOptions = {
   status: 'disabled',
@@ -74,6 +78,7 @@ export class PackageLoader implements IPackageLoader {
   readonly #loadForCall: (packageId: string) => Promise<void>;
   readonly #stopFollowingHealth?: () => void;
   #firstLoad?: Promise<void>;
+  #firstLoadInTime?: Promise<void>;
   #disposal?: Promise<void>;
   #isDisposed = false;
 
@@ -115,6 +120,12 @@ export class PackageLoader implements IPackageLoader {
     return this.#firstLoad?.then(() => this.toolCatalog.ready()) ?? this.toolCatalog.ready();
   }
 
+  async whenServing(contractId: string): Promise<void> {
+    if (!isSystemContractId(contractId)) return this.catalogReady;
+    await this.#firstLoadInTime;
+    await this.toolCatalog.ready();
+  }
+
   get runtimeStates(): Subscribable<PackageRuntimeStates> {
     return this.#board.states;
   }
@@ -142,6 +153,11 @@ export class PackageLoader implements IPackageLoader {
   loadAllPackages(options: LoadPackagesOptions = {}): Promise<void> {
     const load = this.#loadAll(options);
     this.#firstLoad ??= load.catch(() => {});
+    this.#firstLoadInTime ??= withTimeout(
+      this.#firstLoad,
+      FIRST_LOAD_PATIENCE_MS,
+      'Still loading',
+    ).catch(() => {});
     return load;
   }
 
@@ -188,7 +204,7 @@ export class PackageLoader implements IPackageLoader {
     request: ContractEndpointRequest,
     options: EndpointResolutionOptions = {},
   ): Promise<ContractProviderEndpoint> {
-    await this.catalogReady;
+    await this.whenServing(request.contractId);
     const { userContext } = this.#dataContext;
     const localDeviceId = userContext.deviceId();
     const remote = resolveRemoteTargetEndpoint(request, { localDeviceId, userContext });

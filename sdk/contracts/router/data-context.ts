@@ -23,7 +23,7 @@ export async function activeProviderIn(
   { packageLoader }: DataContext,
   { contractId, version }: ContractVersion,
 ): Promise<string | undefined> {
-  await packageLoader?.catalogReady;
+  await packageLoader?.whenServing(contractId);
   return packageLoader?.getActiveContractProviderPackageId(contractId, version);
 }
 
