@@ -76,6 +76,9 @@ export class InvitesService {
       this.#followRecoveries(),
       this.#heard.onHeard(() => this.#keepUp()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
+      network.connectionManager.onSharingChanged(({ device }) => {
+        this.#inBackground(this.#outbox.sendQueuedTo(device.userId));
+      }),
       network.connectionManager.cloudServer.onConnected(() => {
         this.#inBackground(this.#outbox.sendAll({ mayScan: false }));
       }),

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
 import { Devices } from '../../sdk/data/devices/devices';
-import { Invites } from '../../sdk/data/invites';
+import { type Invite, Invites } from '../../sdk/data/invites';
+import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { Users } from '../../sdk/data/users/users';
 import type { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
@@ -216,26 +218,35 @@ test('a device that resets its handshake loses its link', async (t) => {
   assert.deepEqual([b.linkTo(a), server.socket.connected], [undefined, false]);
 });
 
-test('a stranger is noted, sent nothing and closed after a minute, unless invited', async (t) => {
+test('a stranger is noted, sent nothing and closed after a minute, unless an invite is not settled', async (t) => {
   captureConsole(t);
-  const [host, stranger, guest] = [
+  const [host, stranger, guest, inviter] = [
     await openDevice(t, 'Host'),
     await openDevice(t, 'Stranger'),
     await openDevice(t, 'Guest'),
+    await openDevice(t, 'Inviter'),
   ];
   const now = new Date();
-  await Invites(host.personal).save(inviteOut(guest.userId));
-  // An invite that the stranger has sent us unasked opens no door.
-  const { publicKey, publicBoxKey } = stranger.keys;
-  await Invites(host.personal).save({
+  const inviteFrom = ({ userId, keys: { publicKey, publicBoxKey } }: TestDevice): Invite => ({
     ...{ inviteId: newid(), direction: 'in', type: 'group', mode: 'direct', status: 'pending' },
     ...{ epoch: 0, createdAt: now, expiresAt: new Date(+now + 3_600_000) },
-    counterpart: { userId: stranger.userId, publicKey, publicBoxKey },
+    counterpart: { userId, publicKey, publicBoxKey },
   });
+  await Invites(host.personal).bulkSave([
+    inviteOut(guest.userId),
+    inviteFrom(stranger), // unasked, so it opens no door
+    // Their device has put off our yes, and may never be found again.
+    { ...inviteFrom(inviter), status: 'accepted', deliveryState: 'queued' },
+  ]);
+  await Users(host.personal).save({ ...inviter.user });
+  await setUserTrustLevel(inviter.userId, TrustLevel.Known, host.personal);
   t.mock.timers.enable({ apis: ['setInterval'] });
-  await Promise.all([stranger.connectTo(host), guest.connectTo(host)]);
+  await Promise.all([stranger, guest, inviter].map((device) => device.connectTo(host)));
   const link = await eventually(
-    () => host.linkTo(guest)!.device && host.linkTo(stranger)!.connection,
+    () =>
+      host.linkTo(guest)!.device &&
+      host.linkTo(inviter)!.device &&
+      host.linkTo(stranger)!.connection,
   );
   assert.equal(
     (await Devices(host.personal).get(stranger.deviceId))?.trustLevel,
@@ -248,7 +259,8 @@ test('a stranger is noted, sent nothing and closed after a minute, unless invite
     [HANDSHAKE_ANSWERS, undefined],
   );
   t.mock.timers.tick(1);
-  assert.deepEqual([link.closeIntent, host.linkTo(guest)?.isOpen], ['stranger', true]);
+  const isKept = [guest, inviter].map((device) => host.linkTo(device)?.isOpen);
+  assert.deepEqual([link.closeIntent, ...isKept], ['stranger', true, true]);
 });
 
 test("a stranger who came first under a device's id gives way to its owner, and cannot come back", async (t) => {

@@ -83,10 +83,15 @@ export class StoreDirectory {
     return storeIds;
   }
 
-  /** Anybody can found a group and invite us to it, so such an invite counts only from a contact. */
+  /**
+   * Anybody can found a group and invite us to it, so such an invite counts only from a contact. It is pending until both
+   * sides know the answer: their device may put off a yes, and could not be found again to take it later.
+   */
   async hasPendingInvite({ userId, publicKey }: Identity): Promise<boolean> {
     const personal = this.#userContext.userDataContext;
-    const pending = await Invites(personal).list({ status: 'pending' });
+    const pending = await Invites(personal).list({
+      $or: [{ status: 'pending' }, { status: 'accepted', deliveryState: 'queued' }],
+    });
     const theirs = pending.filter(({ counterpart, recipientUserId, expiresAt }) => {
       const isNamed = counterpart
         ? counterpart.userId === userId && counterpart.publicKey === publicKey

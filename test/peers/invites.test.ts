@@ -293,6 +293,41 @@ test('whoever is invited by two Admins at a time accepts one invite, and stays w
   assert.equal(await admin.call('roleOf', groupId, bob.userId), Writer);
 });
 
+test('whoever was removed in vain before their yes was heard ends up in the group on every device', async (t) => {
+  const [ann, ben, cat, dan] = await startPeople(t, ['Ann', 'Ben', 'Cat', 'Dan'], {
+    isUnlisted: true,
+  });
+  const others = [ben, cat, dan];
+  for (const peer of others) await peer.call('connect', ann.address);
+  await befriend(ann, dan);
+  const groupId = await foundWithNotes(ann, 'Team');
+  for (const admin of [ben, cat]) await admit(ann, groupId, admin, Admin);
+  const untilDanIs = (role: GroupMemberRole | undefined, ...on: Peer[]) =>
+    eventually(async () => {
+      const roles = on.map((peer) => peer.call('roleOf', groupId, dan.userId));
+      assert.deepEqual(await Promise.all(roles), Array(on.length).fill(role));
+    });
+  await invitesOn(ann).inviteContactToGroup({ groupId, userId: dan.userId, role: Writer });
+  const { inviteId } = await rowOn(dan, { groupId, status: 'pending' });
+  await untilDanIs(Writer, ben, cat);
+  await converged([ann, ben, cat], 3, groupId);
+
+  for (const peer of others) await ann.call('disconnect', peer.deviceId);
+  await ben.call('setRole', groupId, dan.userId);
+  await cat.call('setRole', groupId, ben.userId);
+  await invitesOn(dan).acceptInvite({ inviteId });
+  await ben.call('connect', ann.address);
+  await untilDanIs(undefined, ann);
+  await dan.call('connect', ann.address);
+  await untilDanIs(undefined, dan);
+  // The two have no group in common now, and could not find each other again.
+  for (const peer of [ann, dan, ann, dan]) await peer.call('passMinute');
+
+  await cat.call('connect', ann.address);
+  await untilDanIs(Writer, ann, cat, dan);
+  for (const peer of [ann, dan]) await rowOn(peer, { groupId, status: 'accepted' });
+});
+
 test('an invite is announced on every device of the user, until it is answered', async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   const phone = await startPeer(t, { userId: bob.userId, keys: bob.keys });
