@@ -125,6 +125,8 @@ async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> 
 async function deleteRecord(label: string, remove: () => unknown, note = ''): Promise<void> {
   const question = `Are you sure you want to ${label.toLowerCase()} this? ${note}`;
   if (!(await ask(question.trim()))) return;
+  const route = mainContentPath();
   if (!(await alertingFailure(`${label} failed`, remove))) return;
-  mainContentPath(mainContentPath().split('/').slice(0, -1).join('/'));
+  const isStillHere = mainContentPath() === route;
+  if (isStillHere) mainContentPath(route.split('/').slice(0, -1).join('/'));
 }
