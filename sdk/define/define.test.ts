@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { z } from 'zod';
 import { type ConsumingHost, contractRef, createContractRef } from './contract-ref';
+import { defineTable } from './declare/table';
 import { lazyMembers } from './lazy-members';
 import { snapshotPackageValue } from './snapshot-package-value';
 
@@ -104,4 +106,31 @@ test('a reference passes the chosen provider on, and refuses before it calls the
     ['c', 2, 'find', undefined, choice],
     ['c', 2, 'title', {}, choice],
   ]);
+});
+
+test('a row keeps what the next release has put into its records, and is else saved as the schema has it', async () => {
+  const schema = z.object({
+    itemId: z.string(),
+    title: z.string().trim(),
+    place: z.object({ street: z.string().toLowerCase() }).optional(),
+    steps: z.array(z.object({ text: z.string(), isDone: z.boolean().default(false) })).default([]),
+    size: z.object({ inches: z.number() }).transform(({ inches }) => ({ cm: inches * 2.54 })),
+    note: z.string().optional(),
+  });
+  const Items = defineTable({ name: 'Items', primaryKeyName: 'itemId', schema });
+  const saved: unknown[] = [];
+  const ctx = { callOwnedTable: async (...args: unknown[]) => void saved.push(args) };
+  const row = {
+    itemId: 'i',
+    title: ' Milk ',
+    place: { street: 'MAIN', floor: 2 },
+    steps: [{ text: 'go', dueAt: 5 }],
+    size: { inches: 1, depth: 2 },
+    note: null,
+  };
+  await Items(ctx as never).save(row as never);
+  const place = { street: 'main', floor: 2 };
+  const steps = [{ text: 'go', isDone: false, dueAt: 5 }];
+  const expected = { itemId: 'i', title: 'Milk', place, steps, size: { cm: 2.54 } };
+  assert.deepEqual(saved, [['Items', 'save', [expected]]]);
 });

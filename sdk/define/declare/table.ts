@@ -6,6 +6,7 @@ import type { GuestContext, GuestUnsubscribe } from '../guest-interface';
 import type { IsolatedSaveOptions } from '../isolated-table-args';
 import { type PackageTableMethods, packageTableMethods } from '../package-table-methods';
 import { parseDeclared } from '../schema/parse-declared';
+import { withUndeclaredMembers } from '../schema/undeclared-members';
 import { isObjectSchema } from '../schema/wrappers';
 
 export interface TableDeclaration<
@@ -89,8 +90,10 @@ export function defineTable<const Name extends string, Schema extends z.AnyZodOb
     );
     return {
       ...methods,
-      save: async (row, options) =>
-        methods.save(await parseDeclared(savedSchema, row, `Invalid ${name} row`), options),
+      async save(row, options) {
+        const parsed = await parseDeclared(savedSchema, row, `Invalid ${name} row`);
+        return methods.save(withUndeclaredMembers(savedSchema, row, parsed), options);
+      },
       watch: (listener) => ctx.watchOwnedTable(name, listener),
     };
   }
