@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { endOfInvite } from '../../sdk/data/groups/membership';
-import { Invites } from '../../sdk/data/invites';
+import { type Invite, Invites } from '../../sdk/data/invites';
 import { Notifications } from '../../sdk/data/notifications/notifications';
 import { Packages } from '../../sdk/data/packages/packages';
 import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
@@ -29,6 +29,7 @@ import { converge } from '../../test/support/synced-stores';
 import { Inbox } from '../notifications/inbox';
 import { makeDelivery } from '../notifications/records';
 import { approveRequest } from './answering';
+import { addContact } from './contacts';
 import { issueGroupLink } from './issuing';
 import { announceMembershipNews } from './membership-news';
 
@@ -99,38 +100,51 @@ test('whoever is let in again no longer reads that they are out', async () => {
   await stop();
 });
 
-for (const end of ['is revoked', 'was by somebody who is no Admin any more'] as const) {
-  test(`whoever has not read that they are out reads it again, once, when an invite back ${end}`, async () => {
-    const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Dan')];
-    const [ann, ben, dan] = people as [Person, Person, Person];
-    const group = await foundGroup(ann);
-    await joinGroup(group, ben, GroupMemberRole.Admin);
-    await joinGroup(group, dan, GroupMemberRole.Writer);
-    const open = (person: Person) => openGroupStore(person, group.dataContextId);
-    const [a, b, d] = [await open(ann), await open(ben), await open(dan)];
-    await converge(a, b, d);
-    const notifications = ownNotifications(dan.userContext);
-    const remove = async ({ userId }: Person) => {
-      const member = await GroupMembers(group).findOne({ userId });
-      const removal = { ...member!, role: GroupMemberRole.None, deleted: true };
-      await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
-    };
-    const isToldAfter = async (hear: () => Promise<unknown>, titles: string[]) => {
-      const stop = announceMembershipNews(dan.userContext, notifications);
-      await hear();
-      await d.sync.settle();
-      await stop();
-      assert.deepEqual(await notifications.openTitles(), titles);
-    };
-    const loss = ['You are no longer a member of Group'];
-    await remove(dan);
-    await isToldAfter(() => d.sync.fetchEndOfOwnRole(a.asPeerOf(d)), loss);
+/** Ann's group with the Admin Ben, and with Dan, who hears of his removal and is invited back by Ben. */
+async function groupWithDan() {
+  const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Dan')];
+  const [ann, ben, dan] = people as [Person, Person, Person];
+  const group = await foundGroup(ann);
+  await joinGroup(group, ben, GroupMemberRole.Admin);
+  await joinGroup(group, dan, GroupMemberRole.Writer);
+  const open = (person: Person) => openGroupStore(person, group.dataContextId);
+  const [a, b, d] = [await open(ann), await open(ben), await open(dan)];
+  await converge(a, b, d);
+  const notifications = ownNotifications(dan.userContext);
+  const loss = ['You are no longer a member of Group'];
+  const remove = async ({ userId }: Person) => {
+    const member = await GroupMembers(group).findOne({ userId });
+    const removal = { ...member!, role: GroupMemberRole.None, deleted: true };
+    await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
+  };
+  const isToldAfter = async (hear: () => Promise<unknown>, titles: string[]) => {
+    const stop = announceMembershipNews(dan.userContext, notifications);
+    await hear();
+    await d.sync.settle();
+    await stop();
+    assert.deepEqual(await notifications.openTitles(), titles);
+  };
+  const hearOfEnd = () => d.sync.fetchEndOfOwnRole(a.asPeerOf(d));
+  const inviteBack = async (status: Invite['status']) => {
     const grant = await addMember(b.dataContext, dan, GroupMemberRole.Writer);
     await isToldAfter(() => d.pullFrom(b), []);
     const dates = { createdAt: new Date(), expiresAt: new Date() };
     const about = { groupId: group.dataContextId, groupName: 'Group', epoch: 0, ...dates };
     const invite = { inviteId: newid(), direction: 'in', type: 'group', mode: 'direct' } as const;
-    await Invites(dan.personal).save({ ...invite, ...about, status: 'revoked' });
+    await Invites(dan.personal).save({ ...invite, ...about, status });
+    return grant;
+  };
+  const dismissAll = () => new Inbox(dan.userContext).act({ action: 'dismiss', all: true });
+  await remove(dan);
+  await isToldAfter(hearOfEnd, loss);
+  return { a, b, ben, dan, dismissAll, hearOfEnd, inviteBack, isToldAfter, loss, remove };
+}
+
+for (const end of ['is revoked', 'was by somebody who is no Admin any more'] as const) {
+  test(`whoever has not read that they are out reads it again, once, when an invite back ${end}`, async () => {
+    const { a, b, ben, loss, ...rest } = await groupWithDan();
+    const { dismissAll, hearOfEnd, inviteBack, isToldAfter, remove } = rest;
+    const grant = await inviteBack('revoked');
     if (end === 'is revoked') {
       const writtenAt = timeOfTakingBack(grant);
       await GroupMembers(b.dataContext).signAndSave(
@@ -139,9 +153,23 @@ for (const end of ['is revoked', 'was by somebody who is no Admin any more'] as 
       );
       await a.pullFrom(b);
     } else await remove(ben);
-    await isToldAfter(() => d.sync.fetchEndOfOwnRole(a.asPeerOf(d)), loss);
-    await new Inbox(dan.userContext).act({ action: 'dismiss', all: true });
+    await isToldAfter(hearOfEnd, loss);
+    await dismissAll();
     await isToldAfter(async () => {}, []);
+  });
+}
+
+for (const end of ['they are removed again', 'the inviter is'] as const) {
+  test(`whoever has read that they are out, and works on by an invite back without answering it, is told when ${end}`, async () => {
+    const { a, b, ben, dan, loss, ...rest } = await groupWithDan();
+    const { dismissAll, hearOfEnd, inviteBack, isToldAfter, remove } = rest;
+    await dismissAll();
+    await inviteBack('expired');
+    await a.pullFrom(b);
+    await remove(end === 'the inviter is' ? ben : dan);
+    await isToldAfter(hearOfEnd, loss);
+    await dismissAll();
+    await isToldAfter(hearOfEnd, []);
   });
 }
 
@@ -268,6 +296,34 @@ test('an invite that arrived just before the program ended is told at the next s
   const titles = notify.mock.calls.map(({ arguments: [{ title }] }) => title);
   assert.equal(titles.length, 1);
   assert.match(titles[0]!, /Bob|Choir/);
+});
+
+test('made-up people who ask by a link, or invite the user, keep nobody else from being announced', async () => {
+  const ann = await openPerson('Ann');
+  const notifications = ownNotifications(ann.userContext);
+  const stop = announceMembershipNews(ann.userContext, notifications);
+  const dates = { createdAt: new Date(), expiresAt: new Date(Date.now() + 60_000) };
+  const about = { type: 'group', groupName: 'Choir', epoch: 0, ...dates } as const;
+  const ask = async (name: string, terms: Pick<Invite, 'mode' | 'parentInviteId'>) => {
+    const { userId, keys } = newIdentity(name);
+    const { publicKey, publicBoxKey } = keys;
+    const counterpart = { userId, publicKey, publicBoxKey, displayName: name };
+    if (name === 'Cat') await addContact(ann.personal, counterpart);
+    const invite = { inviteId: newid(), direction: 'in', status: 'pending', counterpart } as const;
+    await Invites(ann.personal).save({ ...invite, ...about, ...terms });
+  };
+  const flood = async (terms: Parameters<typeof ask>[1]) => {
+    for (let i = 0; i < 30; i++) await ask('Made up', terms);
+  };
+  await flood({ mode: 'approve', parentInviteId: newid() });
+  await ask('Bob', { mode: 'approve', parentInviteId: newid() });
+  await flood({ mode: 'direct' });
+  await ask('Cat', { mode: 'direct' });
+  await stop();
+  const told = await notifications.openTitles();
+  const others = told.filter((title) => !title.startsWith('Made up'));
+  assert.deepEqual(others, ['Bob wants to join Choir', 'Cat invited you to Choir']);
+  assert.ok(told.length < 50, `${told.length} are told`);
 });
 
 test('whoever asks to join again after they were removed is announced again, once', async () => {

@@ -13,7 +13,8 @@ import {
   groupMembersTableName,
   membershipOf,
 } from '../../sdk/data/groups/members';
-import { hasLeft, isOver } from '../../sdk/data/groups/membership';
+import { hasLeft, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import {
   classifyInvite,
   describeInviteRow,
@@ -26,6 +27,7 @@ import {
   Notifications,
 } from '../../sdk/data/notifications/notifications';
 import { Packages } from '../../sdk/data/packages/packages';
+import { isWelcome } from '../../sdk/data/users/contacts';
 import { replacesKeyOf } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import type { DataFilter } from '../../sdk/orm/types';
@@ -39,7 +41,7 @@ import { grantEndedByOthers } from './ended-grant';
 import { findDoubtfulGuests } from './lost-roles';
 import { findUnheardApp, findUnheardDecision } from './unheard-decisions';
 
-/** Whoever has a link to a group can ask to join it under any number of made-up names. */
+/** For each link and contact, and for all strangers together: these can make up any number of names. */
 const ANNOUNCED_AN_HOUR = 20;
 const HOUR_MS = 3_600_000;
 
@@ -88,10 +90,17 @@ export function announceMembershipNews(
     const link = 'identity/activity';
     if (classifyInvite(invite) !== 'attention') return retractAll(key, link);
     const newsKey = `${key}${await removalBefore(invite)}`;
-    if ((await isTold(newsKey)) || !allowance.take(userId)) return;
+    if ((await isTold(newsKey)) || !allowance.take(await provenSourceOf(invite))) return;
     const { title, detail } = describeInviteRow(invite);
     // Another Admin may let them in before they answer, and the text stays as it is: Activity tells what is offered.
     await tell(newsKey, title, { body: invite.mode === 'direct' ? undefined : detail, link });
+  }
+
+  /** Whoever has a link can ask by it under any name, which must keep nobody else from being announced. */
+  async function provenSourceOf({ counterpart, parentInviteId }: Invite): Promise<string> {
+    if (parentInviteId) return parentInviteId;
+    const isContact = counterpart && (await isWelcome(userDataContext, counterpart));
+    return isContact ? counterpart.userId : 'strangers';
   }
 
   /** Whoever was removed can ask again by the same row, which is news again. */
@@ -121,29 +130,38 @@ export function announceMembershipNews(
       : (removal ?? (await grantEndedByOthers(store, userId)));
     if (!own) return;
     const group = await Groups(userDataContext).get(groupId);
-    const key = `removal:${groupId}:${own.signedAt}`;
+    const endedAt = await endOfLatestGrant(store, own);
     const link = `identity/groups/${groupId}`;
     await retractAll(`reading:${groupId}:`, link);
-    if (await knowThatTheyAreOut(own)) return;
-    await tell(key, `You are no longer a member of ${group?.name}`, {
+    if (await knowThatTheyAreOut(own, endedAt)) return;
+    await tell(`removal:${groupId}:${endedAt}`, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
       link,
     });
   }
 
+  /** An earlier removal stands again when whoever had let them in since has lost the right to. What ends then is that. */
+  async function endOfLatestGrant(store: DataContext, own: GroupMember): Promise<number> {
+    const past = await pastVersionsOf(GroupMembers(store), own.groupMemberId);
+    const grants = past.filter((version) => !isOver(version));
+    return Math.max(...[own, ...grants].map(({ signedAt = 0 }) => signedAt));
+  }
+
   /**
    * Others may sign for it once more, when whoever gave the role has left. And whoever has read that they are out loses
-   * nothing more by an invite back that comes to nothing, after which an earlier removal may stand again.
+   * nothing more by the end of an invite back that came to nothing. Any other end of what they were given since is news:
+   * they had the group back at once, and may have worked in it without ever answering the invite.
    */
-  async function knowThatTheyAreOut({ groupId, signedAt = 0 }: GroupMember): Promise<boolean> {
+  async function knowThatTheyAreOut(own: GroupMember, endedAt: number): Promise<boolean> {
+    const { groupId } = own;
     const [prefix, link] = [`removal:${groupId}:`, `identity/groups/${groupId}`];
     const loss = (await listTold({ link })).find(({ key }) => key?.startsWith(prefix));
     if (!loss?.handledAt) return loss !== undefined;
-    if (loss.handledAs === 'retracted' && !loss.seenAt) return false;
+    const wereBack = loss.handledAs === 'retracted';
+    if (wereBack && !loss.seenAt) return false;
+    if (!isEndOfInvite(own)) return !wereBack && endedAt <= Number(loss.key?.slice(prefix.length));
     const since = { direction: 'in', groupId, createdAt: { $gt: loss.createdAt } } as const;
-    const invites = await Invites(userDataContext).list(since);
-    if (invites.some(({ status }) => status === 'accepted')) return false;
-    return invites.length > 0 || signedAt < Number(loss.key?.slice(prefix.length));
+    return (await Invites(userDataContext).count({ ...since, status: 'accepted' })) === 0;
   }
 
   /** Their device shows what it has written meanwhile, and no other ever takes it. */
