@@ -1,25 +1,38 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { authorityOf } from '../../../sdk/data/authority/authority';
 import { type Group, Groups, groupsTableName } from '../../../sdk/data/groups/groups';
-import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
+import { membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
-import { opened, openingBeside, openingsAmong } from '../../../sdk/data/groups/public-role';
+import { opened, openingsAmong } from '../../../sdk/data/groups/public-role';
 import { isSignedByUser } from '../../../sdk/data/users/signing';
+import type { User } from '../../../sdk/data/users/users';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { textToValue } from '../../store/change';
+import { HELD } from '../../store/change-log';
 import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
 
 const VERSIONS = `SELECT appliedAt, value FROM ChangeTrackingV2
-  WHERE tableName = '${groupsTableName}' AND recordId = ? AND value IS NOT NULL ORDER BY appliedAt`;
+  WHERE tableName = '${groupsTableName}' AND recordId = ? AND value IS NOT NULL
+    AND coalesce(supersededAt, 0) <> ${HELD} ORDER BY appliedAt`;
+const NEVER = Number.POSITIVE_INFINITY;
+
+interface Version {
+  readonly row: Group;
+  /** When it came to this store, or was signed here. */
+  readonly appliedAt: number;
+  /** When this store heard that others had taken the role of an Admin from its signer. */
+  readonly voidSince: number;
+}
 
 /**
- * Whoever changes the name of a group that is open to strangers signs for that too. The Admin who had opened it may
- * have been removed by then, of which this device had yet to hear, and would read on as a stranger. So once it does hear,
- * it leaves the group only as far open as others had.
+ * Whoever changes the name of a group signs for how far it is open to strangers too, and decides nothing about that.
+ * Others may have closed it by then, or removed the Admin who had opened it and would read on as a stranger. So once this
+ * device hears of that, it leaves the group only as far open as somebody has decided who still has a say.
  */
-export async function takeBackCarriedOpening({ dataContext, store }: SyncContext): Promise<void> {
+export async function takeBackCarriedOpening(context: SyncContext): Promise<void> {
+  const { dataContext, store } = context;
   const { groupId } = store;
   const { userContext } = dataContext;
   // To ask for its rows would open a group again that the user has just removed.
@@ -27,36 +40,74 @@ export async function takeBackCarriedOpening({ dataContext, store }: SyncContext
   const groups = Groups(dataContext);
   const stored = await groups.get(groupId);
   if (!stored?.publicRole) return;
-  const me = await userContext.getMe();
-  const versions = store.db
-    .allSync<{ appliedAt: number; value: string }>(VERSIONS, [groupId])
-    .map(({ appliedAt, value }) => ({ appliedAt, row: textToValue(value) as Group }));
-  const decisions = openingsAmong(versions.map(({ row }) => row));
-  const opening = decisions.at(-1);
-  const carried = versions.find(({ row }) => row.signature === stored.signature);
-  if (!opening || !carried || isSignedByUser(opening, me) || !isSignedByUser(stored, me)) return;
+  const { Admin, None } = GroupMemberRole;
+  const { roles } = await authorityOf(dataContext);
+  if ((roles.get(userContext.userId) ?? None) < Admin) return;
 
-  const known = await MembershipVersions.of(store);
-  const authority = await authorityOf(dataContext);
-  const { roles, signersByKey } = authority;
-  const openersKey = signedByKey(opening) ?? '';
-  const openers = [...(known.userIdsByKey.get(openersKey) ?? [])];
-  const held = [signersByKey.get(openersKey)?.signerRole, ...openers.map((id) => roles.get(id))];
-  if (held.some((role = GroupMemberRole.None) => role >= GroupMemberRole.Admin)) return;
-  const isHeardSince = ({ groupMemberId, signedAt }: GroupMember) =>
-    known
-      .ofRecord(groupMemberId)
-      .some(
-        (word) =>
-          word.signedAt === signedAt &&
-          store.log.signedRowCameAt(word.changeId) > carried.appliedAt,
-      );
-  for (const userId of openers) {
-    const opener = await membershipOf(dataContext, userId);
-    if (!opener || hasLeft(opener) || !isHeardSince(opener)) continue;
-    const isTheirs = (version: Group) => signedByKey(version) === openersKey;
-    const byOthers = openingBeside(isTheirs, decisions, authority);
-    await groups.signAndSave(opened(stored, byOthers), UNASKED);
-    return;
+  const versions = await versionsOf(context, groupId);
+  const carried = carriedOnBy(await userContext.getMe(), versions);
+  if (carried.size === 0) return;
+  const counts = ({ row, appliedAt, voidSince }: Version) =>
+    row.publicRole ? voidSince === NEVER : appliedAt < voidSince;
+  const counted = versions.filter(counts).map(({ row }) => row);
+  const decision = openingsAmong(counted.filter((row) => !isLater(row, stored))).findLast(
+    (row) => !carried.has(row),
+  );
+  if ((decision?.publicRole ?? None) >= stored.publicRole) return;
+  await groups.signAndSave(opened(stored, decision), UNASKED);
+}
+
+async function versionsOf(context: SyncContext, groupId: string): Promise<Version[]> {
+  const changes = context.store.db.allSync<{ appliedAt: number; value: string }>(VERSIONS, [
+    groupId,
+  ]);
+  const voidSinceByKey = new Map<string, number>();
+  const versions: Version[] = [];
+  for (const { appliedAt, value } of changes) {
+    const row = textToValue(value) as Group;
+    const key = signedByKey(row) ?? '';
+    const voidSince = voidSinceByKey.get(key) ?? (await whenRoleWasTaken(context, key));
+    voidSinceByKey.set(key, voidSince);
+    versions.push({ row, appliedAt, voidSince });
   }
+  return versions;
+}
+
+/** Never from whoever is an Admin still, under whatever key, or has left by their own word. */
+async function whenRoleWasTaken(
+  { dataContext, store }: SyncContext,
+  publicKey: string,
+): Promise<number> {
+  const known = await MembershipVersions.of(store);
+  const { roles, signersByKey } = await authorityOf(dataContext);
+  const userIds = [...(known.userIdsByKey.get(publicKey) ?? [])];
+  const held = [signersByKey.get(publicKey)?.signerRole, ...userIds.map((id) => roles.get(id))];
+  if (held.some((role = GroupMemberRole.None) => role >= GroupMemberRole.Admin)) return NEVER;
+  const times: number[] = [];
+  for (const userId of userIds) {
+    const member = await membershipOf(dataContext, userId);
+    if (!member || hasLeft(member)) continue;
+    const words = known.ofRecord(member.groupMemberId);
+    const standing = words.filter(({ signedAt }) => signedAt === member.signedAt);
+    times.push(...standing.map(({ changeId }) => store.log.signedRowCameAt(changeId)));
+  }
+  return Math.min(NEVER, ...times);
+}
+
+/** The openings of this user that only say what stood here when they were signed, whatever has come since. */
+function carriedOnBy(me: User | undefined, versions: readonly Version[]): Set<Group> {
+  const own = versions.filter(({ row }) => row.publicRole && isSignedByUser(row, me));
+  const isCarriedOn = ({ row, appliedAt }: Version) => {
+    const before = versions.filter((it) => it.appliedAt < appliedAt && it.voidSince > appliedAt);
+    const standing = before.reduce<Group | undefined>(
+      (latest, it) => (isLater(it.row, latest) ? it.row : latest),
+      undefined,
+    );
+    return standing?.publicRole === row.publicRole;
+  };
+  return new Set(own.filter(isCarriedOn).map(({ row }) => row));
+}
+
+function isLater(row: Group, other: Group | undefined): boolean {
+  return (row.signedAt ?? 0) > (other?.signedAt ?? 0);
 }
