@@ -407,6 +407,43 @@ test('whom an Admin removed before hearing that they were out themself is out on
   }
 });
 
+test('a removed Admin does not stay under the name of a member whose role they had given to their own key', async () => {
+  const { ann, bob, a, b, group } = await groupOf(Admin);
+  const dan = newIdentity('Dan');
+  const { signedAt = 0 } = await addMember(group, dan, Writer);
+  await converge(a, b);
+  const { publicKey } = bob.keys;
+  const grant = { publicKey, signedAt: signedAt + 2000 };
+  const word = signedMembership(group.dataContextId, bob, dan, Writer, grant);
+  await b.receive([membershipChange(word)], ann.user);
+  await converge(a, b);
+  const bobs = await GroupMembers(group).findOne({ userId: bob.userId });
+  await GroupMembers(group).delete(bobs!, ASKED);
+  await a.sync.settle();
+  assert.equal(await getUserAccessLevel(group, dan.userId, publicKey), None);
+  assert.equal(await getUserAccessLevel(group, dan.userId, dan.keys.publicKey), Writer);
+});
+
+test("whoever ends what an Admin has approved ends nothing of those whose keys that Admin's guests show", async () => {
+  const { ann, bob, a, group } = await groupOf(Admin);
+  const [dan, eve, zed] = [newIdentity('Dan'), newIdentity('Eve'), newIdentity('Zed')];
+  await addMember(group, dan, Writer);
+  const groupId = group.dataContextId;
+  const { publicKey } = ann.keys;
+  const later = { signedAt: Date.now() + 5000 };
+  const words = [
+    signedMembership(groupId, bob, zed, Admin, { publicKey }),
+    signedMembership(groupId, bob, eve, Admin),
+    signedMembership(groupId, eve, bob, Admin, later), // each has given the other their role
+  ];
+  await a.receive(words.map(membershipChange), dan.user);
+  const bobs = (await GroupMembers(group).findOne({ userId: bob.userId }))!;
+  const removal = { ...bobs, deleted: true, role: None };
+  await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
+  const roles = [dan, bob, eve, zed].map(({ userId }) => GroupMembers(group).roleOf(userId));
+  assert.deepEqual(await Promise.all(roles), [Writer, None, None, None]);
+});
+
 test('what a removed Admin has called the group goes with them, also when their removal counts late', async () => {
   const { bob, a, b, group } = await groupOf(Admin);
   const former = anchored(newIdentity('Carol'), anchorAt('carol'));

@@ -8,10 +8,12 @@ import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
 import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
+import type { GroupAuthority } from '../authority/types';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
+import { isForStrangeKey } from './granted-key';
 import type { GroupMember, MembershipChange } from './members';
 import { hasLeft, isOver } from './membership';
 import { MembershipHistory } from './membership-history';
@@ -32,6 +34,12 @@ export async function takesApprovals(
   return publicKey !== undefined && hasApprovals(group, publicKey, change.role);
 }
 
+interface Settlement {
+  readonly endsApprovals?: boolean;
+  /** Whose approvals end with the same decision. Two Admins may each have given the other their role. */
+  readonly endedUserIds?: ReadonlySet<string>;
+}
+
 /**
  * A role decides only about the member who gets it. So whoever takes one away signs before for what rests on it, unless
  * they want that to end, and whoever gives one for the members whom it would change.
@@ -39,8 +47,9 @@ export async function takesApprovals(
 export async function settleApprovals(
   group: DataContext,
   change: MembershipChange,
-  endsApprovals: boolean,
+  { endsApprovals = false, endedUserIds = new Set() }: Settlement,
 ): Promise<void> {
+  if (endedUserIds.has(change.userId)) return;
   const publicKey = await keyLosingRank(group, change);
   if (!publicKey) return keepMembersAsTheyAre(group, change);
   if (change.userId === group.userContext.userId) {
@@ -49,7 +58,10 @@ export async function settleApprovals(
   }
   if (change.role < GroupMemberRole.Admin)
     await takeBackPublicRole(group, change.userId, publicKey);
-  if (endsApprovals) return endApprovals(group, publicKey, change.role);
+  if (endsApprovals) {
+    const ended = new Set([...endedUserIds, change.userId]);
+    return endApprovals(group, publicKey, change.role, ended);
+  }
   const hasRole = (await followerOf(group).current()).roles.get(change.userId);
   if (!hasRole) await giveRolesAgain(group, publicKey, change.userId);
   const { groups } = authorityTables(group);
@@ -75,6 +87,7 @@ async function signBeneathOthers(group: DataContext, publicKey: string): Promise
   const me = await group.userContext.getMe();
   for await (const { word, member } of wordsBy(group, publicKey)) {
     if (isOver(word) || !isOver(member) || isSignedByUser(member, me)) continue;
+    if (await isForStrangeKey(group, word)) continue;
     await members.signBeneath(word, word, timeOfTakingBack(word));
   }
 }
@@ -142,7 +155,7 @@ async function keyLosingRank(
   { deleted, userId, role }: MembershipChange,
 ): Promise<string | undefined> {
   const authority = await followerOf(group).current();
-  const { keys, roles } = authority;
+  const { roles } = authority;
   const held = roles.get(userId) ?? GroupMemberRole.None;
   const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
   if (ownRole >= GroupMemberRole.Admin && held === GroupMemberRole.None) {
@@ -152,7 +165,16 @@ async function keyLosingRank(
     return member && hasLeft(member) ? member.publicKey : undefined;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
-  return losesRank && ownRole >= held ? keys.get(userId) : undefined;
+  return losesRank && ownRole >= held ? keyOfTheirOwn(authority, userId) : undefined;
+}
+
+/** An Admin can put somebody they made up into the group under another member's key, whose words it stays. */
+function keyOfTheirOwn({ keys, users }: GroupAuthority, userId: string): string | undefined {
+  const publicKey = keys.get(userId);
+  const hasProved = (id: string) => users.get(id)?.publicKey === publicKey;
+  const isAnothers = ([id, key]: [string, string]) =>
+    id !== userId && key === publicKey && hasProved(id);
+  return !hasProved(userId) && [...keys].some(isAnothers) ? undefined : publicKey;
 }
 
 async function hasApprovals(
@@ -180,6 +202,7 @@ async function endApprovals(
   group: DataContext,
   publicKey: string,
   roleLeft: GroupMemberRole,
+  endedUserIds: ReadonlySet<string>,
 ): Promise<void> {
   const authority = await followerOf(group).current();
   const { groups, members } = authorityTables(group);
@@ -194,9 +217,10 @@ async function endApprovals(
   }
   for (const row of await members.list({ groupId: group.dataContextId })) {
     if (signedByKey(row) !== publicKey || mayGrant(roleLeft, row.role)) continue;
+    if (endedUserIds.has(row.userId)) continue;
     if (!isOver(row) && (await isLetInBeside(row))) continue;
     const deleted = row.deleted || row.role > GroupMemberRole.None;
     const removal = { ...row, deleted, role: GroupMemberRole.None };
-    await members.signAndSave(removal, { ...ASKED, endsApprovals: true });
+    await members.signAndSave(removal, { ...ASKED, endsApprovals: true, endedUserIds });
   }
 }

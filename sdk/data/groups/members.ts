@@ -79,6 +79,8 @@ export interface MembershipSaveOptions extends SaveOptions {
    * Otherwise they stay, on the word of the one who signs.
    */
   endsApprovals?: boolean;
+  /** Set by `settleApprovals`: whose approvals end with the same decision. */
+  endedUserIds?: ReadonlySet<string>;
 }
 
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
@@ -98,12 +100,13 @@ export class GroupMembersTable extends Table<GroupMember> {
   @ProxyClientTableMethodCalls()
   async signAndSave(
     member: Unsigned<GroupMember>,
-    { endsApprovals = false, ...options }: MembershipSaveOptions = {},
+    { endsApprovals, endedUserIds, ...options }: MembershipSaveOptions = {},
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
     if (this.groupId) {
-      await settleApprovals(await dataContextOfTable(this), member, endsApprovals);
+      const settlement = { endsApprovals, endedUserIds };
+      await settleApprovals(await dataContextOfTable(this), member, settlement);
     }
     const signer = signerSlot.get();
     const stored =

@@ -17,6 +17,7 @@ import { SignedPackageTable } from '../signing/signed-package-table';
 import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
 import { TableDefinitions } from '../table-definitions';
 import { afterGranter } from './approvals';
+import { FOR_STRANGE_KEY, isForStrangeKey } from './granted-key';
 import { GroupMembers } from './members';
 
 export interface ResignReport {
@@ -55,14 +56,14 @@ export async function resignGroupAuthority(
   async function resignTable<T extends SignedRow>(
     table: AuthorityTable<T>,
     filter: DataFilter,
-    forHostSigner = (row: T): T => row,
+    forHostSigner: (row: T) => T | Promise<T> = (row) => row,
     dated: (row: T) => SaveOptions = () => ({}),
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
-    await resignEach(table, await table.list(filter), wanted, report, (row) =>
+    await resignEach(table, await table.list(filter), wanted, report, async (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
-        : table.signAndSave(forHostSigner(row), { ...options, ...dated(row) }),
+        : table.signAndSave(await forHostSigner(row), { ...options, ...dated(row) }),
     );
   }
 
@@ -73,7 +74,12 @@ export async function resignGroupAuthority(
     GroupMembers(groupContext),
     { groupId },
     // Without its key, the grant is made again for the one that the member has now.
-    ({ publicKey: _granted, ...row }) => row,
+    async (member) => {
+      const isOwn = member.userId === groupContext.userContext.userId;
+      if (!isOwn && (await isForStrangeKey(groupContext, member))) throw new Error(FOR_STRANGE_KEY);
+      const { publicKey: _granted, ...row } = member;
+      return row;
+    },
     (row) => {
       const signer = groupSigner(authority, row)?.signer;
       const granter = admins.find(({ userId }) => userId === signer);
