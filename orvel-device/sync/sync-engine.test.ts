@@ -148,6 +148,26 @@ test('a page that a notice brings counts only where the pull stands, and never f
   }
 });
 
+test('what a device shares is what it has said last, though we are still answering what it said before', async (t) => {
+  const a = await openDevice(t);
+  const asked = gate();
+  const answer = gate();
+  const link = a.engine.connect({
+    ...{ deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn, pause: nextTurn },
+    async call(call) {
+      if (call !== 'sync.stores') return { through: 0 };
+      asked.open();
+      await answer.opened;
+      return { stores: [TEST_GROUP_ID] };
+    },
+  });
+  await asked.opened;
+  const answering = link.answer('sync.stores', { stores: [] });
+  answer.open();
+  await answering;
+  await eventually(() => assert.deepEqual(link.sharedStoreIds, [TEST_GROUP_ID]));
+});
+
 test('a device that is no partner hears nothing, and catches up at its poll', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const [a, b] = [await openDevice(t, { isPartner: () => false }), await openDevice(t)];

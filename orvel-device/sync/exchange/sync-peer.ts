@@ -51,6 +51,8 @@ export class PeerLink implements SyncLink {
   #ourStoreIds: readonly string[] = [];
   /** Absent until the peer has told. */
   #theirStoreIds: readonly string[] | undefined;
+  /** How often it has told. */
+  #tellingCount = 0;
   /** What the peer was last told; absent until it has been told anything. */
   #toldStoreIds: string | undefined;
   #isDisposed = false;
@@ -82,7 +84,10 @@ export class PeerLink implements SyncLink {
     if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
     if (name === 'sync.stores') {
       const { stores } = parseRequest(name, requestSchemas.stores, request);
-      this.#share(await this.#readableStoreIds(), stores);
+      const telling = ++this.#tellingCount;
+      const readable = await this.#readableStoreIds();
+      // It may have told more since, in an answer to us, and would not repeat that.
+      this.#share(readable, telling === this.#tellingCount ? stores : this.#theirStoreIds);
       this.#toldStoreIds = this.#ourStoreIds.join();
       return { stores: this.#ourStoreIds };
     }
@@ -116,6 +121,7 @@ export class PeerLink implements SyncLink {
     this.#share(stores, this.#theirStoreIds);
     try {
       const answer = await ask(this.peer, 'sync.stores', { stores }, answerSchemas.stores);
+      this.#tellingCount++;
       this.#share(this.#ourStoreIds, answer.stores);
     } catch {
       this.#toldStoreIds = undefined; // told again at the next poll
