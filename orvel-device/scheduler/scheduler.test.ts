@@ -184,6 +184,27 @@ test('a schedule waits for a provider that is missing', async (t) => {
   assert.deepEqual(payloads, ['kept']);
 });
 
+test('a schedule that was missed under a clock that was ahead runs once that is set right', async (t) => {
+  captureConsole(t);
+  const { userContext, personal } = await openDevice(t);
+  await Packages(personal).signAndSave(packageRow({ packageId }));
+  await install(personal);
+  const { schedule } = schedulerIn(personal);
+  const realNow = Date.now;
+  let aheadMs = DAY_MS;
+  t.mock.method(Date, 'now', () => realNow() + aheadMs);
+  await schedule({ ...ring, at: realNow(), payload: 'kept' });
+  loaderOf(personal).contractRegistry.unregister(packageId);
+  await startScheduler(userContext);
+  await eventually(async () => assert.ok((await Schedules(personal).list())[0]?.misses));
+
+  aheadMs = 0;
+  const payloads = await install(personal);
+  await schedule({ ...ring, at: realNow(), payload: 'next' });
+  await untilNoneLeft(personal);
+  assert.deepEqual(payloads.sort(), ['kept', 'next']);
+});
+
 test("a reminder outlives its package's releases, also one that is just taking over", async (t) => {
   captureConsole(t);
   const { userContext, personal } = await openDevice(t);

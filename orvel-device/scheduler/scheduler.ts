@@ -75,6 +75,7 @@ class Scheduler {
   /** Schedules with lower ids have to wait. */
   #firstId = MIN_ID;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #reviewedAt = 0;
 
   readonly #review = coalesce(() =>
     this.#runDue().catch((error) => {
@@ -184,6 +185,9 @@ class Scheduler {
   }
 
   async #runDue(): Promise<void> {
+    // After a clock that was ahead, the next try of what was missed would be as far away.
+    if (Date.now() < this.#reviewedAt - LONGEST_WAIT_MS) await this.#forgetMisses();
+    this.#reviewedAt = Date.now();
     while (this.#state === 'running') {
       const next = await this.#findNext();
       if (!next || this.#state !== 'running') return;
