@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { dirname } from 'node:path';
 import { after, test } from 'node:test';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
+import type { PackageDetails } from '../../sdk/contracts/system/packages-shape';
 import type { ContractCall } from '../../sdk/contracts/types';
 import * as ids from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -219,4 +220,19 @@ test('a package that Ann has put into her personal store reaches it for her alon
   for (const dataContextId of [undefined, ann.user.userId]) {
     await assert.rejects(eve.run('pass', request, { dataContextId, targetDeviceId }), /denied/);
   }
+});
+
+test("orvel takes a group's app out of its sandbox only for an Admin who has been told what that does", async () => {
+  const provides = [providedContract('Compass')];
+  const inGroup = ['-c', annsGroup];
+  const id = await ann.program.call('install', 'Compass', { provides }, annsGroup);
+  const update: TestBuild = { provides, version: '2.0.0', executionMode: 'privileged' };
+  await ann.program.call('release', id, update, annsGroup);
+  const get = () => ann.orvel.json<PackageDetails>('packages', 'get', id, ...inGroup);
+  const { versions } = (await get())[0]!;
+  const versionId = versions.find(({ version }) => version === update.version)!.packageVersionId;
+  const activate = ['packages', 'activate', id, versionId, '--group', ...inGroup];
+  assert.match(await ann.orvel.error(...activate), /would stop for every member/);
+  await ann.orvel.text(...activate, '--leave-sandbox');
+  assert.equal((await get())[0]!.groupActivePackageVersionId, versionId);
 });
