@@ -13,6 +13,8 @@ import { PING_TIMEOUT_MS } from './device-link';
 const REACH_TIMEOUT_MS = 4000;
 // Relay credentials are good for a limited time.
 const ICE_REFRESH_MS = 60 * 60_000;
+/** Without them, most devices behind routers are out of direct reach. */
+const ICE_RETRY_MS = 5 * 60_000;
 
 /** Stays connected to the optional cloud service, once it has been told where that is. */
 export class CloudServer {
@@ -116,13 +118,20 @@ export class CloudServer {
   }
 
   async #fetchIceServers(cloud: CloudConnection): Promise<void> {
-    this.#timer = unrefTimer(setTimeout(() => void this.#fetchIceServers(cloud), ICE_REFRESH_MS));
     try {
-      this.#iceListeners.notify(await cloud.call(ICE_SERVERS_CALL, undefined));
+      const servers = await cloud.call(ICE_SERVERS_CALL, undefined);
+      this.#iceListeners.notify(servers);
+      this.#fetchIceServersIn(ICE_REFRESH_MS, cloud);
     } catch (error) {
       if (cloud === this.current)
         console.warn(`Could not fetch the ICE servers: ${briefly(error)}`);
+      this.#fetchIceServersIn(ICE_RETRY_MS, cloud);
     }
+  }
+
+  #fetchIceServersIn(delayMs: number, cloud: CloudConnection): void {
+    if (cloud !== this.current) return; // the timer is that of the next dial by now
+    this.#timer = unrefTimer(setTimeout(() => void this.#fetchIceServers(cloud), delayMs));
   }
 
   #retryLater(): void {

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Device } from '../../sdk/device-links/device';
+import { ICE_SERVERS_CALL } from '../../sdk/services/calls';
+import { Refusal } from '../../sdk/util/errors';
+import { startTestService } from '../../test/support/cloud-service';
+import { captureConsole } from '../../test/support/console';
+import { eventually } from '../../test/support/eventually';
+import { CloudServer } from './cloud-server';
+
+const MINUTE_MS = 60_000;
+
+test('ICE servers that a busy service does not give are asked for again in minutes, not in an hour', async (t) => {
+  const readConsole = captureConsole(t);
+  const service = await startTestService(t);
+  const servers = [{ urls: 'stun:stun.invalid' }];
+  let isBusy = true;
+  service.links.answer(ICE_SERVERS_CALL, () => {
+    if (isBusy) throw new Refusal('Too many requests; try again later');
+    return servers;
+  });
+  const timeouts = t.mock.method(globalThis, 'setTimeout').mock;
+  const cloudServer = new CloudServer(new Device());
+  t.after(() => cloudServer.dispose());
+  const received: unknown[] = [];
+  cloudServer.onIceServers((given) => received.push(given));
+  cloudServer.start(service.url);
+  await eventually(() => assert.match(readConsole(), /Could not fetch the ICE servers/));
+
+  isBusy = false;
+  const nextTry = await eventually(
+    () => timeouts.calls.findLast(({ arguments: [, ms = 0] }) => ms > MINUTE_MS) ?? assert.fail(),
+  );
+  assert.equal(nextTry.arguments[1], 5 * MINUTE_MS);
+  nextTry.arguments[0]();
+  await eventually(() => assert.deepEqual(received, [servers]));
+});
