@@ -311,6 +311,22 @@ test('the daily check and the upkeep wait for no device that has yet to send a l
   await eventually(() => assert.equal(compare.mock.calls[0]?.arguments[0]?.deviceId, b.deviceId));
 });
 
+test('a check that the user asks for ends, though a device has yet to send a long log', async (t) => {
+  const a = await openDevice(t);
+  const endless = connectEndless(a);
+  await eventually(() => assert.ok(endless.statusOf(TEST_GROUP_ID).isSyncing));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let message: string | undefined;
+  void a.engine.gaps.checkSyncGaps(TEST_GROUP_ID).then((result) => {
+    message = result.message;
+  });
+  for (let turn = 0; !message && turn < 1000; turn++) {
+    await nextTurn();
+    t.mock.timers.tick(1000);
+  }
+  assert.equal(message, 'Completed 0 of 1 comparisons and found 0 missing changes');
+});
+
 test('the daily check reports what a checkpoint has passed by, and a repair fetches it', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const a = await openDevice(t, { storeOptions: { now: () => Date.now() - 2 * 3_600_000 } });

@@ -6,10 +6,12 @@ import type {
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { errorMessage } from '../../../sdk/util/errors';
 import { countOf } from '../../../sdk/util/text';
+import { withTimeout } from '../../../sdk/util/timers';
 import type { StoreSync } from '../store-sync';
 import type { SyncPeer } from '../types';
 
 const CHECK_INTERVAL_MS = 24 * 3_600_000;
+const PULL_PATIENCE_MS = 60_000;
 const REMEMBERED_FINDINGS = 2000;
 
 /** What the checks need of the engine. */
@@ -85,7 +87,8 @@ export class GapChecks {
   async #check(storeId: string, peer: SyncPeer): Promise<SyncGap | undefined> {
     try {
       const sync = await this.#stores.store(storeId);
-      await sync.pull(peer); // what has merely not been fetched yet is not missing
+      // What has merely not been fetched yet is not missing. But a slow line takes days over a long log.
+      await withTimeout(sync.pull(peer), PULL_PATIENCE_MS, 'It is still sending its changes');
       const finding = await sync.findGap(peer);
       this.#findingsByPair.set(pairOf(storeId, peer), finding);
       this.#onChanged();
