@@ -123,7 +123,9 @@ function findRemovalByEquals(
   const grantAt = counted.findLastIndex((version) => !isOver(version));
   const grant = counted[grantAt];
   if (!grant || grant.role < GroupMemberRole.Admin || grant.role >= ownRole) return undefined;
-  const removals = counted.slice(grantAt + 1).filter(({ signingKey }) => signingKey !== grant.key);
+  const isByOther = (version: SignedVersion) =>
+    isRemoval(version) && version.signingKey !== grant.key;
+  const removals = counted.slice(grantAt + 1).filter(isByOther);
   const isByHigher = ({ signingKey }: SignedVersion) =>
     (leaders.get(signingKey) ?? GroupMemberRole.None) > grant.role;
   return removals.some(isByHigher) ? undefined : removals[0];

@@ -6,4 +6,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'clock 1440 4 1 608, role 3 4 3 9, meet 432000 0 0 1, role 3 4 3 6, meet 144000 0 0 1',
   'in which a guest has declined one invite long before another one is revoked':
     'role 3 0 5 369, meet 28800 5 1 546, guest 86400 5 1 390, role 120 0 1 123, settle 180 0 1 561',
+  'in which an Admin has declined another invite, of which the one who let them in hears a month later':
+    'role 57600 2 1 129, role 2880 4 1 243, meet 28800 0 2 448, meet 28800 2 4 255, role 57600 2 2 289',
 };
