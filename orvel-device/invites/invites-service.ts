@@ -76,8 +76,9 @@ export class InvitesService {
       this.#followRecoveries(),
       this.#heard.onHeard(() => this.#keepUp()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
+      // They may have put off an answer until they had heard who is in a group.
       network.connectionManager.onSharingChanged(({ device }) => {
-        this.#inBackground(this.#outbox.sendQueuedTo(device.userId));
+        this.#inBackground(this.#outbox.sendTo(device.userId));
       }),
       network.connectionManager.cloudServer.onConnected(() => {
         this.#inBackground(this.#outbox.sendAll({ mayScan: false }));

@@ -47,17 +47,13 @@ export class Outbox {
 
   /** For a device that has just connected. What is unanswered goes again: a mailbox may lose it. */
   async sendTo(userId: string): Promise<void> {
-    const unanswered = await this.#rows.table.list({ status: 'pending', deliveryState: 'sent' });
-    await this.sendQueuedTo(userId);
-    for (const row of unanswered) {
-      if (row.counterpart?.userId === userId) await this.#handOverAgain(row);
-    }
-  }
-
-  /** For a connected device that has put a message off, and may have heard since what it waited for. */
-  async sendQueuedTo(userId: string): Promise<void> {
-    for (const row of await this.#rows.table.list({ deliveryState: 'queued' })) {
-      if (row.counterpart?.userId === userId) await this.#deliver(row);
+    const { table } = this.#rows;
+    const queued = await table.list({ deliveryState: 'queued' });
+    const unanswered = await table.list({ status: 'pending', deliveryState: 'sent' });
+    for (const row of [...queued, ...unanswered]) {
+      if (row.counterpart?.userId !== userId) continue;
+      if (row.deliveryState === 'queued') await this.#deliver(row);
+      else await this.#handOverAgain(row);
     }
   }
 
