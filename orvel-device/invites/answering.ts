@@ -15,7 +15,7 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
-import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { ASKED, isAsked, UNASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
@@ -128,7 +128,7 @@ export async function approveRequest(
   await assertLinkStands(context, row);
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
   const { role = requestedRole, writtenAt } = choice;
-  if (writtenAt === undefined) {
+  if (isAsked({ writtenAt })) {
     await groupToInviteTo(context.userContext, groupId, role);
     await assertRemovalIsKnown(context, row);
     await withdrawStrandedGrant(context, row);

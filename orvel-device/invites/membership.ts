@@ -11,7 +11,7 @@ import {
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import { AS_FIRST_NOTE, UNASKED } from '../../sdk/orm/unasked';
+import { AS_FIRST_NOTE, isAsked, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import {
   type InviteContext,
@@ -100,7 +100,7 @@ export async function admit(
   if (held === GroupMemberRole.None) throw new Error('This person is blocked in the group');
   const approver = await ownIdentity(context);
   // Nobody decides now on a role that the joiner has already, and another Admin may have taken it away since.
-  const isKept = held !== undefined && (writtenAt === undefined ? held > role : held >= role);
+  const isKept = held !== undefined && (isAsked({ writtenAt }) ? held > role : held >= role);
   const approval = await buildGroupApproval(userContext, {
     groupId,
     // A link lets in as of its own date, unless it raises a role that was given since.

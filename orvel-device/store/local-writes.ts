@@ -4,6 +4,7 @@ import { fieldValue } from '../../sdk/orm/field-value';
 import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import { valueToText } from '../../sdk/orm/sql/values';
 import type { DeleteOptions, Row, SaveOptions } from '../../sdk/orm/types';
+import { isAsked } from '../../sdk/orm/unasked';
 import { idTime } from '../../sdk/util/ids';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { foldIfPossible, isDominated, wholeRowOf } from './active-set';
@@ -201,9 +202,8 @@ function justAbove(weakTime: number): number {
  * The first value of a setting is somebody's choice like any later one. Only a device that has not
  * read from another yet may just lack the value that was chosen before.
  */
-function isDecision({ rows, tableName }: RecordState, { writtenAt }: SaveOptions): boolean {
-  const isAsked = writtenAt === undefined;
-  return isAsked && tableName === VARIABLES_TABLE && !rows.store.checkpoints.isEmpty();
+function isDecision({ rows, tableName }: RecordState, options: SaveOptions): boolean {
+  return isAsked(options) && tableName === VARIABLES_TABLE && !rows.store.checkpoints.isEmpty();
 }
 
 function isRecordedByField(record: RecordState, { saveAsSnapshot }: SaveOptions): boolean {

@@ -27,3 +27,8 @@ export const AS_FIRST_NOTE: Readonly<SaveOptions> = {
  * yielded to those of other devices still does.
  */
 export const SAME_VERSION: Readonly<SaveOptions> = { writtenAt: 0 };
+
+/** Whether a person, an app or an agent has decided it. */
+export function isAsked({ writtenAt }: SaveOptions): boolean {
+  return writtenAt === undefined;
+}

@@ -13,6 +13,7 @@ import type {
   SaveOptions,
   UniqueConflictResolution,
 } from '../../orm/types';
+import { isAsked } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
@@ -114,8 +115,8 @@ export class GroupMembersTable extends Table<GroupMember> {
     const publicKey = await this.#keyToGrant(member, stored);
     const version = { signature: '', ...member, ...(publicKey && { publicKey }) };
     // A person may know of all that was said. The program only signs again what stands.
-    const isUnasked = options.writtenAt !== undefined;
-    const known = stored && isUnasked ? [stored] : await this.#heededVersions(stored);
+    const isOfProgram = stored && !isAsked(options);
+    const known = isOfProgram ? [stored] : await this.#heededVersions(stored);
     const grant = markedAsReturn(version, known);
     const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
