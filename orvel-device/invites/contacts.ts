@@ -51,6 +51,11 @@ export async function assertKeyOnRecord(
       `${record.name || record.userId} has recovered their account since, with a new key. Ask them for a new invite.`,
     );
   }
+  if (state === 'vetoed') {
+    throw new Error(
+      `This invite comes with another key than the one on record for "${record.name || record.userId}", and they do not use that key now. Ask them for a new invite.`,
+    );
+  }
   throw new Error(keyMismatchText('This invite comes with', record));
 }
 

@@ -8,4 +8,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'role 3 0 5 369, meet 28800 5 1 546, guest 86400 5 1 390, role 120 0 1 123, settle 180 0 1 561',
   'in which an Admin has declined another invite, of which the one who let them in hears a month later':
     'role 57600 2 1 129, role 2880 4 1 243, meet 28800 0 2 448, meet 28800 2 4 255, role 57600 2 2 289',
+  'in which the maker of an invite has another key before it is accepted':
+    'role 180 2 0 656, rotate 180 2 0 888, role 180 2 2 308, rotate 60 3 4 480',
 };

@@ -287,7 +287,8 @@ async function answerOffers(team: Team, one: Human, choice: number): Promise<voi
       // Its maker has replaced or lost that key since. The invite comes again if they still can.
       const { publicKey, userId } = row.counterpart!;
       const maker = team.humans.find(({ identity }) => identity.userId === userId);
-      if (maker?.identity.keys.publicKey === publicKey) throw error;
+      const isAdvised = /Ask them for a new invite/.test(String(error));
+      if (maker?.identity.keys.publicKey === publicKey || !isAdvised) throw error;
       team.tell(phone, 'cannot accept an invite under an earlier key');
       continue;
     }
