@@ -36,9 +36,12 @@ export async function letInAgain(
     history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
   const request = await latestByLink(context, known);
   const hasComeByUser = isByUserAlone || request !== undefined;
+  // Under a clock that was ahead. What they had given was dated anew, and they were not.
+  const invitesAhead = invites.filter(({ createdAt }) => createdAt.getTime() > Date.now());
   const isAccepted = (grant: Word) => {
     if (grant.signer !== own.signer) return false;
-    const answers = invites.filter((invite) => isGrantOf(invite, grant)).map((it) => it.status);
+    const ofGrant = invites.filter((invite) => isGrantOf(invite, grant));
+    const answers = (ofGrant.length > 0 ? ofGrant : invitesAhead).map(({ status }) => status);
     if (answers.includes('accepted')) return true;
     // What another device has said at its end may never come here, so the grant would seem to be in force.
     const isRefused = answers.includes('revoked') || answers.includes('declined');

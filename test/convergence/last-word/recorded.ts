@@ -10,4 +10,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'role 57600 2 1 129, role 2880 4 1 243, meet 28800 0 2 448, meet 28800 2 4 255, role 57600 2 2 289',
   'in which the maker of an invite has another key before it is accepted':
     'role 180 2 0 656, rotate 180 2 0 888, role 180 2 2 308, rotate 60 3 4 480',
+  'in which a clock was ahead when somebody was invited, who then declined another invite':
+    'clock 3 1 1 578, role 4320 1 0 387, role 2 0 1 654, meet 180 0 0 63, clock 86400 1 5 911, role 180 0 1 899, role 28800 1 0 136, meet 28800 4 3 133',
 };
