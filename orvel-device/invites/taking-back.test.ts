@@ -541,6 +541,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 20, dan accepts bob, bob removes, meet bob+laptop, bob invites 40, dan accepts bob, meet bob+laptop, laptop removes, laptop invites 20, meet ann+laptop, dan declines laptop ann',
       None,
     ],
+    // He has said yes to one that was revoked, and after a month no row tells of it any more.
+    [
+      'ann invites 20, meet ann+laptop, dan declines ann laptop, laptop invites 20, meet ann+laptop, laptop revokes, dan accepts laptop, bob waits, bob waits, bob waits, bob waits, bob waits',
+      None,
+    ],
     // He has come by Bob's invite, and not by that of hers which had run out.
     [
       'ann invites 20, bob waits, bob waits, bob waits, bob waits, bob waits, bob waits, bob invites 20, bob revokes, dan accepts bob, meet laptop+bob, laptop invites 60, dan declines laptop',

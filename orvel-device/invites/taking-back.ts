@@ -284,6 +284,8 @@ async function settle(
   const isToEnd =
     isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked || isOfRefused;
   if (!isToEnd) await removeAgain(known, invites);
+  // Without the rows nothing tells an invite that was accepted from the others, and this was judged while they were here.
+  else if (invites.length === 0) await takeBack(known);
   else if (!(await letInAgain(context, known, invites)))
     await takeBackAlone(context, known, invites);
 }
