@@ -41,6 +41,21 @@ test('an id stands for the package that the user knows, never for other code of 
   assert.equal(await install(), 'Diary');
   await manager.uninstall(packageId);
 
+  // The known release itself, whose next versions would be somebody else's, or other ones.
+  const row = (await Packages(work).get(packageId))!;
+  for (const changes of [
+    { publishPublicKey: stranger.publicKey },
+    { updateUrl: 'https://feed.test/' },
+    { versionFollowRange: 'latest' as const },
+    { followVersionTags: '*' },
+  ]) {
+    await Packages(work).signAndSave({ ...row, ...changes });
+    await assert.rejects(install(), /Different packages have the id/);
+  }
+  await Packages(work).signAndSave(row);
+  assert.equal(await install(), 'Diary');
+  await manager.uninstall(packageId);
+
   await release(hostile, 'Trap', stranger, '1.0.0');
   const sources = `Trap \\(${hostile.groupId}\\), Work \\(${work.groupId}\\), Club \\(.*, Removed from Personal \\(.*--from`;
   await assert.rejects(install(), RegExp(sources));

@@ -1,12 +1,13 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
+import type { Package } from '../../sdk/data/packages/packages';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { describePackageToAdd, findPackagesToAdd } from './descriptions';
 import { findRemovedPackage } from './removed-packages';
 
 /**
  * The store to copy a package from when only its id is given: the personal one, or else a group. Any group can have other
- * code under that id, so where those that have it don't have the same publisher's, the user must name one.
+ * code under that id, or have its updates come from somebody else, so where the sources differ, the user must name one.
  */
 export async function findInstallSource(
   dataContext: DataContext,
@@ -20,7 +21,9 @@ export async function findInstallSource(
   const [first] = sources;
   if (!first) throw new Error(`Package ${packageId} was not found in any of your groups`);
   const isUsersOwn = first.dataContext === dataContext.userContext.userDataContext;
-  if (isUsersOwn || sources.every((other) => isSameCode(first, other))) return first.dataContext;
+  const isSame = (other: SelectedVersion) =>
+    isSameCode(first, other) && hasSameUpdates(first.row, other.row);
+  if (isUsersOwn || sources.every(isSame)) return first.dataContext;
 
   const names = (await Promise.all(sources.map(describePackageToAdd))).map(
     ({ sourceName, sourceDataContextId }) => `${sourceName} (${sourceDataContextId})`,
@@ -41,5 +44,15 @@ function isSameCode(first: SelectedVersion, { version: other }: SelectedVersion)
     (version.packageBundleFileHash === other.packageBundleFileHash &&
       version.routesBundleFileHash === other.routesBundleFileHash &&
       version.uiBundleFileHash === other.uiBundleFileHash)
+  );
+}
+
+/** A copy takes over whose updates come, and which of them. */
+function hasSameUpdates(first: Package, other: Package): boolean {
+  return (
+    first.publishPublicKey === other.publishPublicKey &&
+    (first.updateUrl ?? '') === (other.updateUrl ?? '') &&
+    (first.versionFollowRange ?? 'pinned') === (other.versionFollowRange ?? 'pinned') &&
+    (first.followVersionTags ?? '') === (other.followVersionTags ?? '')
   );
 }
