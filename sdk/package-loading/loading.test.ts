@@ -5,7 +5,8 @@ import { test } from 'node:test';
 import { callOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
-import { openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, openLoadingPerson } from '../../test/support/loading';
+import { foundGroup } from '../../test/support/people';
 import { scratchFolder } from '../../test/support/scratch';
 import type { ScriptedRuntime } from '../../test/support/scripted-runtime';
 import {
@@ -17,13 +18,14 @@ import {
   type TestBuild,
 } from '../../test/support/stored-packages';
 import { activeProviderIn } from '../contracts/router/data-context';
+import { authorizeRemoteContractCall } from '../contracts/router/remote-authorization';
 import { getChunkStore, setChunkDownloader } from '../data/files/chunk-registry';
 import { Files } from '../data/files/files-table';
 import { PackageVersionManifests } from '../data/packages/manifests';
 import { Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
 import { DEFERRED_PROVIDER_SOURCE } from '../package-runtime/artifact/vocabulary';
-import { identityContractId, orvelSystemPackageId } from '../system/ids';
+import { identityContractId, orvelSystemPackageId, syncCheckContractId } from '../system/ids';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
 import { setDefaultRequire } from './local-bundle';
@@ -394,7 +396,8 @@ test('a call that names a package loads it once, and a broken one is not tried a
 });
 
 test('what the system serves waits only a while for a package that hangs as it is loaded', async (t) => {
-  const { store, loader, runtime } = await openLoadingPerson(t);
+  const { person } = await openLoadingPerson(t);
+  const { store, loader, runtime } = loadingIn(await foundGroup(person));
   const contract = providedContract('Notes');
   const { packageId } = await storePackage(store, providing(contract));
   const halt = haltAt(runtime(), 'install 1.0.0');
@@ -406,10 +409,19 @@ test('what the system serves waits only a while for a package that hangs as it i
   const callsOf = [{ contractId: identityContractId, version: 1 }, contract].map(async (called) =>
     served.push(await activeProviderIn(store, called)),
   );
+  const { dataContextId } = store;
+  const comparison = { contractId: syncCheckContractId, version: 1 };
+  const callOfMember = authorizeRemoteContractCall(
+    callOf(comparison, 'tool countChanges run', { dataContextId }),
+    person.userContext,
+    { userId: person.userId, publicKey: person.keys.publicKey, deviceId: newid() },
+    async () => 'verified',
+  );
   for (let turn = 0; turn < 20; turn++) await nextTurn();
   assert.deepEqual(served, []);
   t.mock.timers.tick(5000);
   await callsOf[0];
+  assert.equal((await callOfMember).providerPackageId, orvelSystemPackageId);
   await loader.whenServing(identityContractId); // nor do later ones wait as long again
   assert.deepEqual(served, [orvelSystemPackageId]);
   halt.resume();

@@ -91,7 +91,7 @@ async function authorizeGroupToolRun(
   remoteIdentity: RemoteIdentity,
 ): Promise<ContractCallAuthorization> {
   const { packageLoader } = group;
-  await packageLoader?.catalogReady;
+  await packageLoader?.whenServing(call.contractId);
   const level = await getUserAccessLevel(group, remoteIdentity.userId, remoteIdentity.publicKey);
 
   const provided = packageLoader && findProvidedTool(packageLoader.contractRegistry, call);
