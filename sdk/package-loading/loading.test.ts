@@ -17,6 +17,7 @@ import {
   storeVersion,
   type TestBuild,
 } from '../../test/support/stored-packages';
+import { findToolCatalogEntry } from '../contracts/catalog/queries';
 import { activeProviderIn } from '../contracts/router/data-context';
 import { authorizeRemoteContractCall } from '../contracts/router/remote-authorization';
 import { getChunkStore, setChunkDownloader } from '../data/files/chunk-registry';
@@ -26,6 +27,7 @@ import { Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
 import { DEFERRED_PROVIDER_SOURCE } from '../package-runtime/artifact/vocabulary';
 import { identityContractId, orvelSystemPackageId, syncCheckContractId } from '../system/ids';
+import { toolCatalogIds } from '../system/tool-catalog-ids';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
 import { setDefaultRequire } from './local-bundle';
@@ -422,6 +424,8 @@ test('what the system serves waits only a while for a package that hangs as it i
   t.mock.timers.tick(5000);
   await callsOf[0];
   assert.equal((await callOfMember).providerPackageId, orvelSystemPackageId);
+  const [toolIdOrName = ''] = toolCatalogIds({ ...comparison, toolName: 'countChanges' });
+  assert.ok(await findToolCatalogEntry(store, { toolIdOrName }));
   await loader.whenServing(identityContractId); // nor do later ones wait as long again
   assert.deepEqual(served, [orvelSystemPackageId]);
   halt.resume();

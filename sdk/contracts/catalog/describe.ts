@@ -92,6 +92,12 @@ export function packageLoaderOf({ packageLoader }: DataContext): IPackageLoader 
   return packageLoader;
 }
 
+/** A name may be that of any package's tool, while the id of one of the system's says so. */
+export async function whenServingTool(loader: IPackageLoader, toolIdOrName: string): Promise<void> {
+  await loader.toolCatalog.ready();
+  await loader.whenServing(loader.toolCatalog.identityOf(toolIdOrName)?.contractId ?? '');
+}
+
 type Standing = Pick<ToolCatalogEntry, 'aliases' | 'target' | 'provider' | 'availability'>;
 
 function standingOf(dataContext: DataContext, row: Tool): Standing {

@@ -10,7 +10,13 @@ import { checkToolArguments } from '../provider/tool-arguments';
 import { resolveEndpointIn } from '../router/data-context';
 import { isLocalOnlyContractId } from '../router/remote-authorization';
 import type { ContractCallContext, ContractTool, GetVariable } from '../types';
-import { asPublished, checkedTargetOf, hasImplementation, packageLoaderOf } from './describe';
+import {
+  asPublished,
+  checkedTargetOf,
+  hasImplementation,
+  packageLoaderOf,
+  whenServingTool,
+} from './describe';
 import type { InvokeToolInput } from './entry';
 import { isQuarantined } from './rules';
 
@@ -35,10 +41,10 @@ export async function invokeToolCatalogTool(
   { allowRemoteCaller = false, resolveVariable }: InvokeToolOptions = {},
 ): Promise<unknown> {
   const loader = packageLoaderOf(dataContext);
-  await loader.catalogReady;
   assertInputKeys(input);
   assertCaller(dataContext, context, allowRemoteCaller);
   assertInputValues(input);
+  await whenServingTool(loader, input.toolId);
   const target = await targetOf(dataContext, input.toolId);
   const { contractId, version, toolName } = target;
   if (allowRemoteCaller && isLocalOnlyContractId(contractId)) {

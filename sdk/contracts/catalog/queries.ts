@@ -5,7 +5,12 @@ import { toolCatalogTargetKey } from '../../system/tool-catalog-ids';
 import { groupBy } from '../../util/group-by';
 import { keyOfContract } from '../contract-key';
 import type { ContractCallContext } from '../types';
-import { describeToolCatalogRow, packageLoaderOf, projectToolCatalogAccess } from './describe';
+import {
+  describeToolCatalogRow,
+  packageLoaderOf,
+  projectToolCatalogAccess,
+  whenServingTool,
+} from './describe';
 import type { ToolCatalogEntry } from './entry';
 
 const DEFAULT_LISTED_TOOLS = 100;
@@ -34,7 +39,7 @@ export async function findToolCatalogEntry(
   query: ToolQuery,
   callContext?: ContractCallContext,
 ): Promise<ToolCatalogEntry | undefined> {
-  await packageLoaderOf(dataContext).catalogReady;
+  await whenServingTool(packageLoaderOf(dataContext), query.toolIdOrName);
   const entry = await findEntry(dataContext, query);
   return entry && callContext ? projectToolCatalogAccess(dataContext, entry, callContext) : entry;
 }
