@@ -416,7 +416,7 @@ test('what the system serves waits only a while for a package that hangs as it i
   const callOfMember = authorizeRemoteContractCall(
     callOf(comparison, 'tool countChanges run', { dataContextId }),
     person.userContext,
-    { userId: person.userId, publicKey: person.keys.publicKey, deviceId: newid() },
+    { ...person.keys, userId: person.userId, deviceId: newid() },
     async () => 'verified',
   );
   for (let turn = 0; turn < 20; turn++) await nextTurn();

@@ -23,6 +23,7 @@ import {
   isQuarantined,
   missingOrQuarantined,
   resolvedCatalogIdentity,
+  toolCatalogTarget,
   validateToolCatalogWrite,
 } from './rules';
 import {
@@ -58,7 +59,7 @@ export class ToolCatalog implements PublishedTools {
   readonly #rows: CatalogRows;
   readonly #queue = new KeyedQueue<ToolCatalog>();
   /** Of all tools that were ever published here. */
-  readonly #targetsById = new Map<string, ToolCatalogTarget>();
+  readonly #targetsById = new Map<string, ToolCatalogTarget | undefined>();
   /** Since the last reconciliation. */
   readonly #changedIds = new Set<string>();
   #subscription?: Subscription;
@@ -303,14 +304,8 @@ export class ToolCatalog implements PublishedTools {
   }
 
   #desiredRows(registrations: Registrations): Tool[] {
-    const definitions = this.definitions(registrations);
-    const rows = desiredRows(definitions);
-    for (const { contractId, version, tools } of definitions) {
-      for (const { name: toolName } of tools) {
-        const target = { contractId, version, toolName };
-        for (const toolId of toolCatalogIds(target)) this.#targetsById.set(toolId, target);
-      }
-    }
+    const rows = desiredRows(this.definitions(registrations));
+    for (const row of rows) this.#targetsById.set(row.toolId, toolCatalogTarget(row));
     return rows;
   }
 

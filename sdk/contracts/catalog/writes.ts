@@ -50,16 +50,14 @@ export async function materialize(
   describingPackageId?: string,
   known?: RowsById,
 ): Promise<RowsById> {
-  const storedById = new Map(known ?? (await readReconciled(rows, published, desired, isUnjudged)));
+  const storedById = new Map(known ?? (await readReconciled(rows, published, desired)));
   if (isRemoteClient()) return storedById;
 
   const missing = desired.filter(({ toolId }) => !storedById.has(toolId));
   for (const row of await rows.insert(missing)) storedById.set(row.toolId, row);
   for (const wanted of desired) {
-    const stored = storedById.get(wanted.toolId);
-    if (!stored) throw new Error(`Catalog insert did not succeed: ${wanted.toolId}`);
-    const row = await settleIdentity(rows, wanted, stored);
-    storedById.set(row.toolId, row);
+    const row = storedById.get(wanted.toolId);
+    if (!row) throw new Error(`Catalog insert did not succeed: ${wanted.toolId}`);
     if (describingPackageId && (row.packageId ?? describingPackageId) === describingPackageId) {
       await refresh(rows, wanted, row, toolCatalogContractDescriptiveFields);
     }
@@ -67,22 +65,16 @@ export async function materialize(
   return storedById;
 }
 
-/** The stored rows of the wanted tools, once those that `needsJudging` picks have been reconciled. */
+/** The stored rows of the wanted tools, once they have been reconciled. */
 export async function readReconciled(
   rows: CatalogRows,
   published: PublishedTools,
   wanted: readonly Tool[],
-  needsJudging: (row: Tool) => boolean = () => true,
 ): Promise<RowsById> {
   const storedById = await rows.read(wanted.map(({ toolId }) => toolId));
-  const judged = await reconcile(rows, published, [...storedById.values()].filter(needsJudging));
-  for (const row of judged) storedById.set(row.toolId, row);
+  const changed = await reconcile(rows, published, [...storedById.values()]);
+  for (const row of changed) storedById.set(row.toolId, row);
   return storedById;
-}
-
-/** As a row may be that came since the start, or that the start has not got to yet. */
-function isUnjudged({ catalogState }: Tool): boolean {
-  return catalogState !== 'resolved' && catalogState !== 'quarantined';
 }
 
 /** Writes those of the named fields that differ, and nothing when none does. */
