@@ -11,7 +11,7 @@ import { Deliveries } from './outbound/deliveries';
 import { answerHostCall } from './outbound/host-calls';
 import { WaitingChanges } from './outbound/waiting-changes';
 import { type InvokeOptions, WorkerProcess } from './process/worker-process';
-import type { PackageSlot, RuntimeServices } from './services';
+import { isForUser, type PackageSlot, type RuntimeServices } from './services';
 import { type Launched, Supervisor } from './supervisor';
 
 /** One version of a package as it was installed: its manifest, its code, and the worker that runs it. */
@@ -112,9 +112,10 @@ export class PackageBuild {
       mode,
       limits,
       onOutput: (stream, line) => options.onWorkerOutput({ packageId, stream, line }),
-      onHostCall: async (member, args, callers) => {
+      isForUser: (callerUserId) => isForUser(this.services, callerUserId),
+      onHostCall: async (member, args, origin) => {
         await this.#activation.promise;
-        return answerHostCall(member, args, { build: this, deliveries, ...callers });
+        return answerHostCall(member, args, { build: this, deliveries, ...origin });
       },
     });
     const deliveries = new Deliveries(worker, limits);

@@ -405,8 +405,18 @@ test('a package writes the signed rows of its user for nobody else who runs its 
     fields: [fieldOf('id', { type: 'id' }), fieldOf('voter', { type: 'id' }), fieldOf('choice')],
   };
   const polls = guestPackage({
-    tools: { ctx: contextTool },
+    tools: {
+      ctx: contextTool,
+      voteLater: (vote) => {
+        const { atStart } = globalThis as Untyped;
+        const save = () => atStart.callOwnedTable('votes', 'save', [vote]);
+        const note = (error: unknown) => Object.assign(globalThis, { refusal: String(error) });
+        setTimeout(() => save().catch(note), 50);
+      },
+      refusal: () => (globalThis as Untyped).refusal,
+    },
     contract: { tables: [{ name: 'votes' }] },
+    main: (guest) => guest.onWorkerStart((atStart) => Object.assign(guest, { atStart })),
     manifest: { tables: [votesTable] },
   });
   const user = await annsIsolate.load(polls);
@@ -421,6 +431,8 @@ test('a package writes the signed rows of its user for nobody else who runs its 
     await user.ctx(use, ...address, [voteOf('Yes')]);
     await assert.rejects(stranger.ctx(use, ...address, [voteOf('No')]), /Permission denied/);
   }
+  await stranger.run('voteLater', voteOf('No')); // after the call has ended, and past its context
+  await eventually(async () => assert.match(await user.run('refusal'), /Permission denied/));
   const votes = await stranger.ctx('listOwnedTableRecords', 'votes');
   assert.deepEqual(
     votes.map(({ choice }: Untyped) => choice),

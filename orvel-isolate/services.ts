@@ -47,6 +47,9 @@ export function variableGatewayOf({ options }: RuntimeServices) {
   return options.persistentVarGateway;
 }
 
+/** For what a package goes on doing after the call of somebody who is not the user. */
+export const NOBODY: Caller = { callerUserId: 'nobody' };
+
 /** For what a package does by itself, as in a start hook. */
 export function ownCaller({ options }: RuntimeServices): Caller {
   return { callerUserId: options.getLocalUserContext()?.userId, isUnasked: true };

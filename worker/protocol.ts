@@ -41,6 +41,17 @@ export function nextIsolationRequestId(prefix = 'r'): string {
   return `${prefix}${++requestCount}`;
 }
 
+const GUEST_CALL = 'guest';
+
+/** An invocation for somebody else than the user of the device. Its id tells that also once it has ended. */
+export function nextGuestCallId(): string {
+  return nextIsolationRequestId(GUEST_CALL);
+}
+
+export function isGuestCall(invocationId: string): boolean {
+  return invocationId.startsWith(GUEST_CALL);
+}
+
 export function errorEnvelope(id: string, thrown: unknown): IsolationEnvelope {
   return { v, kind: 'error', id, error: normalizeWireError(thrown) };
 }

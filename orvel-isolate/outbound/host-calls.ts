@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { checkRecord } from '../../sdk/contracts/provider/tool-arguments';
+import type { Caller } from '../../sdk/contracts/types';
 import { PERSISTENT_VAR_SCOPES } from '../../sdk/data/settings/names';
 import { findContractEntry, findPackageTable } from '../../sdk/package-runtime/artifact/lookups';
 import type { IsolatedProvidedContract } from '../../sdk/package-runtime/artifact/types';
@@ -16,8 +17,8 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { tableWatchHandlerName, variableWatchHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
 import type { FeedAddress } from '../inbound/feeds';
-import type { HostCallers } from '../process/worker-process';
-import { ownCaller, tableGatewayOf, variableGatewayOf } from '../services';
+import type { InvocationOrigin } from '../process/worker-process';
+import { NOBODY, ownCaller, tableGatewayOf, variableGatewayOf } from '../services';
 import { assertMaySign } from '../signed-writes';
 import { consume } from './consume';
 import type { Deliveries } from './deliveries';
@@ -25,7 +26,7 @@ import { assertQueryFits } from './query-size';
 import { WaitingChanges } from './waiting-changes';
 
 /** Who makes a host call. It is the host's own knowledge: no part of it comes from the worker. */
-export interface HostCallOrigin extends HostCallers {
+export interface HostCallOrigin extends InvocationOrigin {
   readonly build: PackageBuild;
   readonly deliveries: Deliveries;
 }
@@ -78,7 +79,7 @@ export function answerHostCall(member: string, args: unknown, origin: HostCallOr
 }
 
 function accessTable(call: z.infer<typeof tableCall>, origin: HostCallOrigin) {
-  const { build, deliveries, caller } = origin;
+  const { build, deliveries } = origin;
   const { tableName, operation } = call;
   const { packageId, tables } = build.manifest;
   const declared = findPackageTable(tables, tableName);
@@ -91,7 +92,7 @@ function accessTable(call: z.infer<typeof tableCall>, origin: HostCallOrigin) {
     const onlyArgument = call.record ?? call.recordId;
     const args = call.args ?? (onlyArgument === undefined ? [] : [onlyArgument]);
     assertQueryFits(operation, args, build.services.limits);
-    assertMaySign(build, call, caller?.callerUserId);
+    assertMaySign(build, call, callerOf(origin).callerUserId);
     return gateway.call(table, operation, args);
   }
   const handlerName = tableWatchHandlerName(tableName);
@@ -154,20 +155,26 @@ function publishObservable(call: z.infer<typeof publication>, origin: HostCallOr
   publish(contract, { member: 'observable', name }, value, origin);
 }
 
-/** The library's events and observables do not know in which invocation they change. */
 function publish(
   contract: IsolatedProvidedContract,
   member: Pick<FeedAddress, 'member' | 'name'>,
   value: unknown,
-  { build, caller, onlyCaller }: HostCallOrigin,
+  origin: HostCallOrigin,
 ): void {
-  const { services, slot } = build;
-  services.publisher = caller ?? onlyCaller ?? ownCaller(services);
+  const { services, slot } = origin.build;
+  services.publisher = callerOf(origin);
   try {
-    slot.feeds.publish(build, contract, member, value);
+    slot.feeds.publish(origin.build, contract, member, value);
   } finally {
     services.publisher = undefined;
   }
+}
+
+/** For whom the package acts. The library's events do not know in which invocation of the user's they change. */
+function callerOf({ build, caller, isAfterGuestCall, isUserWaiting }: HostCallOrigin): Caller {
+  if (isAfterGuestCall) return NOBODY;
+  const own = ownCaller(build.services);
+  return caller ?? (isUserWaiting ? { ...own, isUnasked: undefined } : own);
 }
 
 function notProvided(kind: string, name: string, call: z.infer<typeof contractVersion>): Error {

@@ -1,17 +1,24 @@
 // The first code of a worker process. It gives the process the interface of a browser's worker,
 // and then runs the worker script, which the host sends as its first message.
+import { type IsolationEnvelope, isGuestCall } from '../../worker/protocol';
 import type { WorkerScope } from '../../worker/start-worker';
 import { MESSAGE_PIPE, readMessages, sendMessage } from './message-pipe';
 
 type Listener = Parameters<WorkerScope['addEventListener']>[1];
 
+const { AsyncLocalStorage } = process.getBuiltinModule('node:async_hooks');
 const { Socket } = process.getBuiltinModule('node:net');
+/**
+ * All that such a call leads to names it, also after its end and where the package has no context at hand. For the user's
+ * own calls that would slow down each promise, and what they leave unnamed acts for the user all the same.
+ */
+const guestCalls = new AsyncLocalStorage<string>();
 const pipe = new Socket({ fd: MESSAGE_PIPE });
 let listeners: Listener[] = [];
 let hasScript = false;
 
 Object.assign(globalThis, {
-  postMessage: (envelope) => void sendMessage(pipe, envelope),
+  postMessage: (envelope) => void sendMessage(pipe, withGuestCall(envelope)),
   addEventListener(_type, listener) {
     listeners = [...listeners, listener]; // a new one does not hear the message being handled
   },
@@ -28,13 +35,24 @@ process.on('SIGUSR1', () => {});
 readMessages(pipe, {
   maxBytes: Number.POSITIVE_INFINITY,
   onMessage(data) {
-    if (hasScript) for (const listener of listeners) listener({ data });
-    else runScript(String(data));
+    if (!hasScript) return runScript(String(data));
+    const id = String((data as { id?: unknown } | null)?.id);
+    const hand = () => {
+      for (const listener of listeners) listener({ data });
+    };
+    if (isGuestCall(id)) guestCalls.run(id, hand);
+    else hand();
   },
   onUnreadable(error) {
     throw error;
   },
 });
+
+function withGuestCall(envelope: IsolationEnvelope): IsolationEnvelope {
+  const invocationId = guestCalls.getStore();
+  const isUnnamed = envelope.kind === 'hostCall' && envelope.invocationId === undefined;
+  return isUnnamed && invocationId ? { ...envelope, invocationId } : envelope;
+}
 
 function runScript(script: string): void {
   hasScript = true;

@@ -17,6 +17,8 @@ import {
   INIT_ERROR_ID,
   type IsolationEnvelope,
   isBrowserOutput,
+  isGuestCall,
+  nextGuestCallId,
   nextIsolationRequestId,
   type OutputStream,
   parseIsolationMessage,
@@ -36,14 +38,18 @@ export interface WorkerOptions {
   mode: IsolatedExecutionMode;
   limits: IsolateLimits;
   onOutput(stream: OutputStream, line: string): void;
-  onHostCall(member: string, args: WireValue, callers: HostCallers): Promise<unknown>;
+  onHostCall(member: string, args: WireValue, origin: InvocationOrigin): Promise<unknown>;
+  isForUser(callerUserId?: string): boolean;
 }
 
-export interface HostCallers {
+/** What led the package to a host call. */
+export interface InvocationOrigin {
   /** That of the invocation which the host call names, as long as it is open. */
   readonly caller?: Caller;
-  /** The one person for whom invocations are open, if there is just one. */
-  readonly onlyCaller?: Caller;
+  /** That invocation was for somebody else than the user, and has ended or missed its deadline. */
+  readonly isAfterGuestCall: boolean;
+  /** The user waits for an invocation, which may be what has led to a host call that names none. */
+  readonly isUserWaiting: boolean;
 }
 
 export interface InvokeOptions {
@@ -89,8 +95,8 @@ export class WorkerProcess {
   readonly #pipe: Duplex;
   readonly #options: WorkerOptions;
   readonly #requestsById = new Map<string, OpenRequest>();
-  /** Of those that somebody has asked for. */
-  readonly #requestCountsByUserId = new Map<string, number>();
+  /** Of invocations that the user has asked for. */
+  #openUserCalls = 0;
   readonly #inbox = new Inbox();
   /** The worker has made its sandbox. */
   readonly #ready = deferred();
@@ -170,8 +176,9 @@ export class WorkerProcess {
       this.killIfStuck();
       throw new Error('The package has too many calls waiting');
     }
-    const id = nextIsolationRequestId();
     const callerUserId = caller?.callerUserId;
+    const isForUser = this.#options.isForUser(callerUserId);
+    const id = isForUser ? nextIsolationRequestId() : nextGuestCallId();
     this.#send({ v, kind: 'invoke', id, member, args: copy, callerUserId });
     if (this.#endReason) return Promise.reject(this.#endReason);
     return new Promise((resolve, reject) => {
@@ -180,7 +187,7 @@ export class WorkerProcess {
         this.killIfStuck();
       }, timeoutMs);
       this.#requestsById.set(id, { resolve, reject, caller, deadline });
-      this.#countFor(caller, 1);
+      if (isAskedByUser(id, caller)) this.#openUserCalls++;
     });
   }
 
@@ -242,23 +249,10 @@ export class WorkerProcess {
   #close(id: string): OpenRequest | undefined {
     const request = this.#requestsById.get(id);
     this.#requestsById.delete(id);
-    this.#countFor(request?.caller, -1);
+    if (isAskedByUser(id, request?.caller)) this.#openUserCalls--;
     clearTimeout(request?.deadline);
     this.#onRequestClosed?.();
     return request;
-  }
-
-  #countFor(caller: Caller | undefined, change: number): void {
-    const { callerUserId, isUnasked } = caller ?? {};
-    if (!callerUserId || isUnasked) return;
-    const count = (this.#requestCountsByUserId.get(callerUserId) ?? 0) + change;
-    if (count > 0) this.#requestCountsByUserId.set(callerUserId, count);
-    else this.#requestCountsByUserId.delete(callerUserId);
-  }
-
-  #onlyCaller(): Caller | undefined {
-    const [callerUserId, another] = this.#requestCountsByUserId.keys();
-    return callerUserId && !another ? { callerUserId } : undefined;
   }
 
   /** Only invocations have a deadline. Start hooks that never end are not waited for. */
@@ -337,8 +331,9 @@ export class WorkerProcess {
     try {
       if (this.#isDisposing) throw new Error('The package is stopping');
       const { caller } = this.#requestsById.get(invocationId) ?? {};
-      const callers = { caller, onlyCaller: this.#onlyCaller() };
-      const result = await this.#options.onHostCall(member, args, callers);
+      const isAfterGuestCall = !caller && isGuestCall(invocationId);
+      const origin = { caller, isAfterGuestCall, isUserWaiting: this.#openUserCalls > 0 };
+      const result = await this.#options.onHostCall(member, args, origin);
       const copy = writeCopy(result, ANSWER_LIMITS, HOST_DIALECT);
       this.#send({ v, kind: 'response', id, result: copy });
     } catch (thrown) {
@@ -352,4 +347,8 @@ export class WorkerProcess {
       this.#options.onOutput(stream, cutOutputLine(line)),
     );
   }
+}
+
+function isAskedByUser(invocationId: string, caller: Caller | undefined): boolean {
+  return !!caller && !caller.isUnasked && !isGuestCall(invocationId);
 }
