@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { LiveSummary } from '../../orvel-device/notifications/live-summary';
+import { groupAppBehind } from '../../sdk/data/notifications/group-app';
 import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import type { NotificationSettings } from '../../sdk/data/notifications/settings';
 import { Packages } from '../../sdk/data/packages/packages';
@@ -13,7 +14,7 @@ import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, openPerson } from '../../test/support/people';
 import { trustedWindows } from '../window/registry';
 import { startAwayMonitor } from './away-monitor';
-import { startNotificationsPresenter, withAppNames } from './presenter';
+import { startNotificationsPresenter } from './presenter';
 
 const MINUTE_MS = 60_000;
 
@@ -28,6 +29,7 @@ function present(t: TestContext) {
     unhandled: async () => live.rows(),
     settings: async () => settings,
     attention: (...args) => live.attention(...args),
+    appBehind: async () => undefined,
   });
   async function pass(ms: number) {
     t.mock.timers.tick(ms);
@@ -97,8 +99,9 @@ test("a group's app is named where it pops up, and the user's own apps and the p
     unhandled: async () => live.rows(),
     settings: async () => ({}),
     attention: (...args: Parameters<LiveSummary['attention']>) => live.attention(...args),
+    appBehind: (row: NotificationRow) => groupAppBehind(row, person.userContext),
   };
-  t.after(startNotificationsPresenter(withAppNames(service, person.userContext)));
+  t.after(startNotificationsPresenter(service));
   const title = 'Your key has expired';
   const levels = { level: 'loud', requestedLevel: 'loud', title } as const;
   const ofApp = { groupId: group.dataContextId, sourcePackageId: packageId };

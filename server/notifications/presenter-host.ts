@@ -1,5 +1,5 @@
 import type { NotificationAttention } from '../../sdk/data/notifications/attention';
-import { type NotificationRow, titleWithSender } from '../../sdk/data/notifications/notifications';
+import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import { emit } from '../../sdk/events/events';
 import { getDesktop } from '../desktop/current';
 import type { PopupContent } from '../desktop/types';
@@ -29,7 +29,7 @@ export function desktopPresenterHost(): PresenterHost {
   return {
     showNotification: (row, attention, onClick, onClose) =>
       popups
-        .show({ title: titleWithSender(row), body: row.body ?? '', ...loudnessOf(attention) })
+        .show({ title: row.title, body: row.body ?? '', ...loudnessOf(attention) })
         .once('click', onClick)
         .once('close', onClose),
     setBadge: ({ count }) => taskbar.setBadgeCount(count), // a launcher's icon has no dot

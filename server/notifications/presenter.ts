@@ -1,11 +1,9 @@
 import type { NotificationsService } from '../../orvel-device/notifications/notifications-service';
-import type { UserContext } from '../../sdk/context/user-context';
 import {
   type NotificationAttention,
   notificationBadge,
   notificationStartedAt,
 } from '../../sdk/data/notifications/attention';
-import { groupAppBehind } from '../../sdk/data/notifications/group-app';
 import { type NotificationRow, titleWithSender } from '../../sdk/data/notifications/notifications';
 import { notificationsPaused } from '../../sdk/data/notifications/settings';
 import { coalesce } from '../../sdk/util/coalesce';
@@ -13,25 +11,8 @@ import { desktopPresenterHost, type PopupHandle, type PresenterHost } from './pr
 
 export type PresentedService = Pick<
   NotificationsService,
-  'unhandled' | 'settings' | 'attention' | 'summary'
+  'unhandled' | 'settings' | 'attention' | 'summary' | 'appBehind'
 >;
-
-/** The same service, with the names of groups' apps in the titles of what these have sent. */
-export function withAppNames(
-  service: PresentedService,
-  userContext: UserContext,
-): PresentedService {
-  async function named(row: NotificationRow): Promise<NotificationRow> {
-    const appName = await groupAppBehind(row, userContext);
-    return appName ? { ...row, title: titleWithSender(row, appName) } : row;
-  }
-  return {
-    summary: service.summary,
-    settings: () => service.settings(),
-    attention: (...args) => service.attention(...args),
-    unhandled: async () => Promise.all((await service.unhandled()).map(named)),
-  };
-}
 
 /** Shows the user's notifications through the operating system. Answers what stops that. */
 export function startNotificationsPresenter(
@@ -77,7 +58,8 @@ class Presenter {
     const active = rows
       .map((row) => ({ row, attention: this.#service.attention(row, now, isPaused) }))
       .filter(({ attention }) => attention.active);
-    for (const { row, attention } of active) this.#popUpIfDue(row, attention);
+    for (const { row, attention } of active) await this.#popUpIfDue(row, attention);
+    if (this.#isStopped) return;
     this.#forgetAllBut(new Set(active.map(({ row }) => row.notificationId)));
     this.#host.setBadge(notificationBadge(rows, now));
     this.#host.setAttention(active.some(({ attention }) => attention.interrupt === 'alarm'));
@@ -90,13 +72,15 @@ class Presenter {
     this.#host.setBadge({ count: 0, dot: false });
   }
 
-  #popUpIfDue(row: NotificationRow, attention: NotificationAttention): void {
+  async #popUpIfDue(row: NotificationRow, attention: NotificationAttention): Promise<void> {
     const id = row.notificationId;
     const startedAt = notificationStartedAt(row);
     if (attention.interrupt === 'none' || this.#presentedStartsById.get(id) === startedAt) return;
     try {
+      const title = titleWithSender(row, await this.#service.appBehind(row));
+      if (this.#isStopped) return;
       this.#closePopup(id);
-      this.#showPopup(row, attention);
+      this.#showPopup({ ...row, title }, attention);
       this.#presentedStartsById.set(id, startedAt);
     } catch (error) {
       console.error('[notifications] popup failed', error); // and the next pass tries again
