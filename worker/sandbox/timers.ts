@@ -24,24 +24,22 @@ export function createSandboxTimers(reportError: (...args: unknown[]) => void) {
       if (isDisposed) return 0;
       const delayMs = Math.max(Number(delay) || 0, 0);
       const id = ++lastId;
-      const isLong = delayMs > LONGEST_TIMER_MS;
-      const fire = () => {
-        if (!isRepeating) timersById.delete(id);
-        else if (isLong) waitInSteps(delayMs);
-        void runGuarded(callback, args);
-      };
-      const waitInSteps = (leftMs: number): void => {
+      const wait = (leftMs: number): void => {
         const stepMs = Math.min(leftMs, LONGEST_TIMER_MS);
-        const next = leftMs > stepMs ? () => waitInSteps(leftMs - stepMs) : fire;
+        const next = leftMs > stepMs ? () => wait(leftMs - stepMs) : fire;
         timersById.set(id, setTimeout(next, stepMs));
       };
-      if (isRepeating && !isLong) timersById.set(id, setInterval(fire, delayMs));
-      else waitInSteps(delayMs);
+      const fire = () => {
+        if (!isRepeating) timersById.delete(id);
+        void runGuarded(callback, args);
+        if (timersById.has(id)) wait(delayMs); // unless the callback has ended it
+      };
+      wait(delayMs);
       return id;
     };
 
   const cancel = (id: unknown): void => {
-    clearTimeout(timersById.get(id)); // ends an interval as well
+    clearTimeout(timersById.get(id));
     timersById.delete(id);
   };
 
