@@ -712,7 +712,9 @@ test('an open link from before the start lets nobody in until an Admin has told 
 
 test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
-  const [anns, bobs] = [inviteContextOf(ann), inviteContextOf(bob)];
+  let isHeard = true;
+  const anns = inviteContextOf(ann, { has: async () => isHeard });
+  const bobs = inviteContextOf(bob);
   const group = await foundGroup(ann);
   const terms = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
   const { token } = await issueGroupLink(anns, { ...terms, mode: 'approve', uses: 'unlimited' });
@@ -754,8 +756,12 @@ test('an approval finds a request of which only another device knew, and goes ag
     [await stateAfter(29), await stateAfter(31), await stateAfter(32), await stateAfter(62)],
     ['sent', 'queued', 'sent', 'queued'],
   );
+  isHeard = false; // another device may have removed him, and this one's clock may be ahead
+  assert.equal(await stateAfter(93), 'sent');
   await addMember(group, bob, GroupMemberRole.Reader); // with his profile
-  assert.equal(await stateAfter(63), undefined);
+  assert.equal(await stateAfter(93), 'sent');
+  isHeard = true;
+  assert.equal(await stateAfter(93), undefined);
 });
 
 test('whoever has said yes but not come stays when another invite runs out a month later', async (t) => {
@@ -778,8 +784,11 @@ test('whoever has said yes but not come stays when another invite runs out a mon
   const { inviteId: _first, status: _accepted, ...terms } = accepted;
   await context.rows.add({ ...terms, nonce, inviteId: inviteIdOf.issued(nonce) });
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 31 * 86_400_000 });
-  for (isHeard of [false, true]) await tidyInvites(context);
-  assert.equal((await context.rows.get(inviteIdOf.issued(nonce)))?.status, 'expired');
+  for (isHeard of [false, true]) {
+    await tidyInvites(context);
+    const status = isHeard ? 'expired' : 'pending'; // for they may have answered another device
+    assert.equal((await context.rows.get(inviteIdOf.issued(nonce)))?.status, status);
+  }
   assert.equal(await GroupMembers(group).roleOf(bob.userId), about.role);
 });
 
