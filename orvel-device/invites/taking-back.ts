@@ -185,10 +185,18 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     const admins = [...signersByKey].filter(
       ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
     );
-    await takeBackRefusedRaises(context, groupId);
+    // The user may have approved them on another device, of which the one that refused had yet to hear.
+    const refused = await rows.table.list({
+      groupId,
+      direction: 'in',
+      status: { $in: ['declined', 'revoked'] },
+      $or: [{ grantedAt: { $exists: true } }, { raise: { $exists: true } }],
+    });
+    await takeBackRaises(userContext, groupId, refused);
     const made = [
       ...(await rows.table.list({ groupId, direction: 'out', mode: 'direct' })),
-      ...(await listRefusedApprovals(context, groupId)),
+      // Each is like an invite that was accepted and revoked.
+      ...refused.flatMap((it) => (it.grantedAt ? { ...it, createdAt: it.grantedAt } : [])),
     ];
     const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
     const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
@@ -213,35 +221,16 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
   }
 }
 
-/**
- * Requests that the user has approved on one device, and refused later on another, which had yet to hear of that. Each is
- * like an invite that was accepted and revoked.
- */
-async function listRefusedApprovals({ rows }: InviteContext, groupId: string): Promise<Invite[]> {
-  const requests = await rows.table.list({
-    groupId,
-    direction: 'in',
-    status: { $in: ['declined', 'revoked'] },
-    grantedAt: { $exists: true },
-  });
-  return requests.map((request) => ({ ...request, createdAt: request.grantedAt! }));
-}
-
 /** Whoever had a lower role before such a request has that again, unless somebody has given them another since. */
-async function takeBackRefusedRaises(
-  { rows, userContext }: InviteContext,
+async function takeBackRaises(
+  userContext: UserContext,
   groupId: string,
+  refused: readonly Invite[],
 ): Promise<void> {
   const group = userContext.getDataContext(groupId);
-  const requests = await rows.table.list({
-    groupId,
-    direction: 'in',
-    status: { $in: ['declined', 'revoked'] },
-    raise: { $exists: true },
-  });
-  for (const { counterpart, raise } of requests) {
-    const member = counterpart && (await membershipOf(group, counterpart.userId));
-    if (!raise || !member || isOver(member)) continue;
+  for (const { counterpart, raise } of refused) {
+    const member = raise && counterpart && (await membershipOf(group, counterpart.userId));
+    if (!member || isOver(member)) continue;
     if (!isSignedByUser(member, await userContext.getMe())) continue;
     const isRaise = member.signedAt === raise.signedAt || isRenewalOf(raise, member);
     if (!isRaise) continue;
