@@ -13,9 +13,8 @@ import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
-import { isForStrangeKey } from './granted-key';
 import type { GroupMember, MembershipChange } from './members';
-import { hasLeft, isOver } from './membership';
+import { hasLeft, isForSignersKey, isOver } from './membership';
 import { MembershipHistory } from './membership-history';
 import { takeBackPublicRole } from './public-role';
 import { pastVersionsOf, versionsSourceOf } from './versions-source';
@@ -87,7 +86,7 @@ async function signBeneathOthers(group: DataContext, publicKey: string): Promise
   const me = await group.userContext.getMe();
   for await (const { word, member } of wordsBy(group, publicKey)) {
     if (isOver(word) || !isOver(member) || isSignedByUser(member, me)) continue;
-    if (await isForStrangeKey(group, word)) continue;
+    if (isForSignersKey(word)) continue;
     await members.signBeneath(word, word, timeOfTakingBack(word));
   }
 }

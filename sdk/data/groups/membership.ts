@@ -54,7 +54,15 @@ export function tellsOfRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolea
 
 /** By their own word, which no other Admin has followed with one of theirs. */
 export function hasLeft(member: GroupMember): boolean {
-  return isOver(member) && !!member.publicKey && signedByKey(member) === member.publicKey;
+  return isOver(member) && isForSignersKey(member);
+}
+
+/**
+ * Nobody vouches for themselves: an Admin could give another member's role to their own key, and go on under that name
+ * once they are removed.
+ */
+export function isForSignersKey(member: GroupMember): boolean {
+  return !!member.publicKey && signedByKey(member) === member.publicKey;
 }
 
 /**

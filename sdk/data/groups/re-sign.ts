@@ -17,8 +17,8 @@ import { SignedPackageTable } from '../signing/signed-package-table';
 import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
 import { TableDefinitions } from '../table-definitions';
 import { afterGranter } from './approvals';
-import { FOR_STRANGE_KEY, isForStrangeKey } from './granted-key';
 import { GroupMembers } from './members';
+import { isForSignersKey } from './membership';
 
 export interface ResignReport {
   /** How many rows were signed again, by table name. */
@@ -56,14 +56,14 @@ export async function resignGroupAuthority(
   async function resignTable<T extends SignedRow>(
     table: AuthorityTable<T>,
     filter: DataFilter,
-    forHostSigner: (row: T) => T | Promise<T> = (row) => row,
+    forHostSigner = (row: T): T => row,
     dated: (row: T) => SaveOptions = () => ({}),
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
     await resignEach(table, await table.list(filter), wanted, report, async (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
-        : table.signAndSave(await forHostSigner(row), { ...options, ...dated(row) }),
+        : table.signAndSave(forHostSigner(row), { ...options, ...dated(row) }),
     );
   }
 
@@ -74,9 +74,10 @@ export async function resignGroupAuthority(
     GroupMembers(groupContext),
     { groupId },
     // Without its key, the grant is made again for the one that the member has now.
-    async (member) => {
+    (member) => {
       const isOwn = member.userId === groupContext.userContext.userId;
-      if (!isOwn && (await isForStrangeKey(groupContext, member))) throw new Error(FOR_STRANGE_KEY);
+      if (!isOwn && isForSignersKey(member))
+        throw new Error('This role is for the key of its giver');
       const { publicKey: _granted, ...row } = member;
       return row;
     },
