@@ -31,7 +31,14 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { type Admission, admit, groupToInviteTo, isStillMember, join } from './membership';
+import {
+  type Admission,
+  admit,
+  groupToInviteTo,
+  isStillMember,
+  join,
+  MAY_NOT_APPROVE,
+} from './membership';
 import { withdrawStrandedGrant } from './taking-back';
 
 /** They may have asked before that, or again by the same link. */
@@ -129,7 +136,7 @@ export async function approveRequest(
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
   const { role = requestedRole, writtenAt } = choice;
   if (isAsked({ writtenAt })) {
-    await groupToInviteTo(context.userContext, groupId, role);
+    await groupToInviteTo(context.userContext, groupId, role, MAY_NOT_APPROVE);
     await assertRemovalIsKnown(context, row);
     await withdrawStrandedGrant(context, row);
   }

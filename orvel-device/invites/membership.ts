@@ -43,17 +43,22 @@ export async function isInGroup(userContext: UserContext, groupId: string): Prom
   return Boolean((await getGroupAuthority(userContext, groupId)).roles.get(userContext.userId));
 }
 
+/** Whoever has asked would go on waiting for somebody who can let nobody in any more. */
+export const MAY_NOT_APPROVE =
+  'Only Admin or higher members can approve group joins. Deny the request, so that they can ask one of them.';
+
 /** The group, if the user may give that role in it. */
 export async function groupToInviteTo(
   userContext: UserContext,
   groupId: string,
   role: GroupMemberRole,
+  refusal = 'Only Admin or higher members can invite to a group',
 ): Promise<Group> {
   const group = await findOwnGroup(userContext, groupId);
   if (!group) throw new Error('Group not found');
   const ownRole = (await getGroupAuthority(userContext, groupId)).roles.get(userContext.userId);
   if (ownRole === undefined || ownRole < GroupMemberRole.Admin) {
-    throw new Error('Only Admin or higher members can invite to a group');
+    throw new Error(refusal);
   }
   if (role > ownRole) throw new Error('Cannot grant a role higher than your own');
   return group;

@@ -42,7 +42,7 @@ import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from '.
 import { readMembership } from './known-membership';
 import { isGrantOf } from './letting-in-again';
 import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
-import { groupToInviteTo, isInGroup, join, roleOf } from './membership';
+import { groupToInviteTo, isInGroup, join, MAY_NOT_APPROVE, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
 
 export interface ReceivedMessage<Message = InviteMessage> {
@@ -236,7 +236,8 @@ export async function approveIfOpen(
   if ((mayBeRevoked || mayBeRemoved) && waitedMs < PATIENCE_MS) return HANDLED;
   try {
     const { groupId, role = GroupMemberRole.None } = link;
-    if (groupId) await groupToInviteTo(userContext, groupId, role); // whoever cannot approve it needs no other reason
+    // Whoever cannot approve it needs no other reason.
+    if (groupId) await groupToInviteTo(userContext, groupId, role, MAY_NOT_APPROVE);
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
     if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
     // Of the two reasons this one tells the user more.
@@ -293,7 +294,7 @@ async function assertSenderHasLostNothing(
   const group = userContext.getDataContext(groupId);
   const held = await roleOf(userContext, groupId, counterpart);
   if (!held && (await hasBeenRemoved(group, counterpart.userId))) {
-    throw new Error('This person has been in the group before, and was removed.');
+    throw new Error('This person has been in the group before, and left or was removed.');
   }
   if (!held || held >= role) return;
   if (!(await mayHaveBeenLowered(group, counterpart.userId, role))) return;

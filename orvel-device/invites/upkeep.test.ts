@@ -641,7 +641,7 @@ test('a former Admin is asked for no second approval of somebody who was removed
   for (const removed of [bob, ben]) {
     await members.save(signedMembership(groupId, ann, removed, None, end));
   }
-  await assert.rejects(approveRequest(context, request), /Only Admin or higher members/);
+  await assert.rejects(approveRequest(context, request), /Deny the request, so that they can ask/);
 });
 
 test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {
