@@ -9,13 +9,14 @@ import { openGroupStore } from '../../../test/support/group-store';
 import {
   addMember,
   foundGroup,
+  type Identity,
   joinGroup,
   newIdentity,
   openPerson,
 } from '../../../test/support/people';
-import { converge, forgeChange } from '../../../test/support/synced-stores';
+import { converge, forgeChange, type SyncedStore } from '../../../test/support/synced-stores';
 
-const { Admin, Writer } = GroupMemberRole;
+const { Admin, Reader, Writer } = GroupMemberRole;
 
 const closings = {
   'by removing the Admin who had opened it': (group: DataContext, openersMemberId: string) =>
@@ -44,10 +45,7 @@ for (const [how, close] of Object.entries(closings)) {
     const openTo = () =>
       Promise.all(stores.map(async (s) => (await rowOf(s.dataContext)).publicRole));
 
-    const terms = { publicRole: Writer, signedAt: Date.now() };
-    const value = addSignatureToObject({ ...(await rowOf(group)), ...terms }, mo.keys.secretKey);
-    const about = { tableName: 'Groups', recordId: group.dataContextId };
-    await a.receive([forgeChange({ ...about, value, createdAt: value.signedAt })], mo.user);
+    await openAs(mo, a, Writer);
     await converge(a, b, c);
     assert.deepEqual(await openTo(), [Writer, Writer, Writer]);
 
@@ -68,6 +66,35 @@ for (const [how, close] of Object.entries(closings)) {
     await converge(a, b, c);
     assert.deepEqual(await openTo(), [Writer, Writer, Writer]);
   });
+}
+
+test('a group is left open by no Admin whom another device has removed, when this one removes one who had opened it further', async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const group = await foundGroup(ann);
+  const [mo, eve] = [newIdentity('Mo'), newIdentity('Eve')];
+  const [ofMo, ofEve] = [await addMember(group, mo, Admin), await addMember(group, eve, Admin)];
+  await joinGroup(group, bob, Admin);
+  const a = await openGroupStore(ann, group.dataContextId);
+  const b = await openGroupStore(bob, group.dataContextId);
+  await openAs(mo, a, Reader);
+  await openAs(eve, a, Writer);
+  await converge(a, b);
+
+  await GroupMembers(group).delete(ofMo);
+  await GroupMembers(b.dataContext).delete(ofEve);
+  assert.equal((await rowOf(b.dataContext)).publicRole, Reader);
+  await converge(a, b);
+  await converge(a, b);
+  assert.equal((await rowOf(group)).publicRole, undefined);
+});
+
+/** As the device of somebody else does it, from whom this store hears of it. */
+async function openAs(admin: Identity, store: SyncedStore, publicRole: GroupMemberRole) {
+  const before = await rowOf(store.dataContext);
+  const signedAt = Math.max(Date.now(), (before.signedAt ?? 0) + 100);
+  const value = addSignatureToObject({ ...before, publicRole, signedAt }, admin.keys.secretKey);
+  const about = { tableName: 'Groups', recordId: value.groupId, createdAt: signedAt };
+  await store.receive([forgeChange({ ...about, value })], admin.user);
 }
 
 async function rowOf(group: DataContext): Promise<Group> {

@@ -4,8 +4,8 @@ import { type Group, Groups, groupsTableName } from '../../../sdk/data/groups/gr
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
 import { opened, openingsAmong } from '../../../sdk/data/groups/public-role';
+import { isSignedUnaskedAfter, timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { isSignedByUser } from '../../../sdk/data/users/signing';
-import type { User } from '../../../sdk/data/users/users';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { textToValue } from '../../store/change';
@@ -29,7 +29,7 @@ interface Version {
 /**
  * Whoever changes the name of a group signs for how far it is open to strangers too, and decides nothing about that.
  * Others may have closed it by then, or removed the Admin who had opened it and would read on as a stranger. So once this
- * device hears of that, it leaves the group only as far open as somebody has decided who still has a say.
+ * device hears of that, its user's word leaves the group only as far open as somebody has decided who still has a say.
  */
 export async function takeBackCarriedOpening(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
@@ -45,16 +45,19 @@ export async function takeBackCarriedOpening(context: SyncContext): Promise<void
   if ((roles.get(userContext.userId) ?? None) < Admin) return;
 
   const versions = await versionsOf(context, groupId);
-  const carried = carriedOnBy(await userContext.getMe(), versions);
-  if (carried.size === 0) return;
+  const me = await userContext.getMe();
+  const ownVersions = versions.filter(({ row }) => isSignedByUser(row, me));
+  const carried = carriedOn(ownVersions, versions);
+  const own = latestOf(ownVersions);
+  if (!own?.publicRole || !carried.has(own)) return;
   const counts = ({ row, appliedAt, voidSince }: Version) =>
-    row.publicRole ? voidSince === NEVER : appliedAt < voidSince;
-  const counted = versions.filter(counts).map(({ row }) => row);
-  const decision = openingsAmong(counted.filter((row) => !isLater(row, stored))).findLast(
-    (row) => !carried.has(row),
-  );
-  if ((decision?.publicRole ?? None) >= stored.publicRole) return;
-  await groups.signAndSave(opened(stored, decision), UNASKED);
+    !isLater(row, own) && (row.publicRole ? voidSince === NEVER : appliedAt < voidSince);
+  const decisions = openingsAmong(versions.filter(counts).map(({ row }) => row));
+  const decision = decisions.findLast((row) => !carried.has(row));
+  if ((decision?.publicRole ?? None) >= own.publicRole) return;
+  const closed = opened(own, decision);
+  if (own.signature === stored.signature) await groups.signAndSave(closed, UNASKED);
+  else await groups.signBeneath(closed, timeOfTakingBack(own)); // or others would take it for a decision
 }
 
 async function versionsOf(context: SyncContext, groupId: string): Promise<Version[]> {
@@ -94,18 +97,21 @@ async function whenRoleWasTaken(
   return Math.min(NEVER, ...times);
 }
 
-/** The openings of this user that only say what stood here when they were signed, whatever has come since. */
-function carriedOnBy(me: User | undefined, versions: readonly Version[]): Set<Group> {
-  const own = versions.filter(({ row }) => row.publicRole && isSignedByUser(row, me));
+/** Those that only say what stood here when they were signed, whatever has come since, or that the program has signed. */
+function carriedOn(ownVersions: readonly Version[], versions: readonly Version[]): Set<Group> {
   const isCarriedOn = ({ row, appliedAt }: Version) => {
-    const before = versions.filter((it) => it.appliedAt < appliedAt && it.voidSince > appliedAt);
-    const standing = before.reduce<Group | undefined>(
-      (latest, it) => (isLater(it.row, latest) ? it.row : latest),
-      undefined,
-    );
-    return standing?.publicRole === row.publicRole;
+    if (!row.publicRole) return false;
+    const known = versions.filter((it) => it.appliedAt < appliedAt && it.voidSince > appliedAt);
+    const isByProgram = versions.some((it) => isSignedUnaskedAfter(it.row, row));
+    return isByProgram || latestOf(known)?.publicRole === row.publicRole;
   };
-  return new Set(own.filter(isCarriedOn).map(({ row }) => row));
+  return new Set(ownVersions.filter(isCarriedOn).map(({ row }) => row));
+}
+
+function latestOf(versions: readonly Version[]): Group | undefined {
+  let latest: Group | undefined;
+  for (const { row } of versions) if (isLater(row, latest)) latest = row;
+  return latest;
 }
 
 function isLater(row: Group, other: Group | undefined): boolean {

@@ -1,6 +1,6 @@
 import type { DataContext } from '../../context/data-context';
 import { signedByKey } from '../../crypto/signatures';
-import { ASKED } from '../../orm/unasked';
+import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
@@ -28,8 +28,10 @@ export async function takeBackPublicRole(
     [inGroup, record].some((user) => isSignedByUser(version, user));
   const versions = await pastVersionsOf(groups, group.dataContextId);
   const byOthers = openingBeside(isTheirs, openingsAmong(versions), authority);
-  if (byOthers?.publicRole === stored.publicRole) return;
-  await groups.signAndSave(opened(stored, byOthers), ASKED);
+  // They may have left it less open than others had. Nobody is asked whether to open it further.
+  if ((byOthers?.publicRole ?? GroupMemberRole.None) >= stored.publicRole) return;
+  // What others had opened may fall as well, once this device hears of that: see `takeBackCarriedOpening`.
+  await groups.signAndSave(opened(stored, byOthers), byOthers?.publicRole ? UNASKED : ASKED);
 }
 
 /**
