@@ -404,6 +404,33 @@ test('whoever has left removes nobody who has signed for that, once the founder 
   }
 });
 
+test('whoever leaves decides nothing after their farewell, and has made nobody an Admin for longer than themself', async (t) => {
+  const { pass } = startClock(t);
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan, eve] = [newIdentity(), newIdentity(), newIdentity()];
+  for (const one of [dan, eve]) await addMember(group, one, Writer);
+  pass();
+  const signedAt = Date.now();
+  pass();
+  const admin = await addMember(group, mo, Admin);
+  const a = await openGroupStore(ann, groupId);
+  pass();
+  const words = [
+    signedMembership(groupId, mo, eve, Admin, { signedAt }),
+    signedMembership(groupId, mo, mo, None),
+    signedMembership(groupId, mo, dan, None, { signedAt: Date.now() + 1 }),
+  ];
+  await a.receive(words.map(membershipChange), mo.user);
+  await a.sync.settle();
+  const members = GroupMembers(group);
+  const roles = [mo, dan, eve].map(({ userId }) => members.roleOf(userId));
+  assert.deepEqual(await Promise.all(roles), [None, Writer, Admin]);
+  const eves = await members.findOne(membershipFilter({ groupId, ...eve }));
+  assert.ok(eves!.signedAt! > admin.signedAt!);
+});
+
 test('whom a removed Admin has put in under a second id is in as before once that is heard', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const group = await foundGroup(ann);
