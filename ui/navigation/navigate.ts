@@ -1,12 +1,6 @@
 import { isTypedTextLeft, mayLoseTypedText } from '../base/typed-text';
-import {
-  type AppReference,
-  determineAppFromPath,
-  findRouteOwner,
-  isSameApp,
-  rootOf,
-} from './apps/route-owner';
-import { SYSTEM_APPS_PACKAGE_ID } from './apps/system-apps';
+import { type AppReference, findRouteOwner, isSameApp, rootOf } from './apps/route-owner';
+import { SYSTEM_APPS_PACKAGE_ID, systemPackage } from './apps/system-apps';
 import { canonicalizeRoute } from './routes/canonical-route';
 import { parseRoute, splitRoute } from './routes/parse-route';
 import { isLauncher, launcherApp, type Tab } from './tabs/tab';
@@ -18,25 +12,28 @@ export interface NavigateOptions {
   preserveSectionOnAppRoot?: boolean;
 }
 
+/** For a route that no app owns. */
+const NO_APP: AppReference = {
+  navItem: { name: 'New Tab', navigationPath: '', iconClassName: 'bi-question-circle' },
+  package: systemPackage,
+};
+
 /** Shows a route in the tab of the app that owns it, and opens that tab if there is none. */
-export function navigateTo(
-  route: string,
-  { preserveSectionOnAppRoot }: NavigateOptions = {},
-): void {
-  const path = canonicalizeRoute(route);
-  const owner = path ? determineAppFromPath(path) : undefined;
-  const tab = owner && findTabOf(owner);
+export function navigateTo(route: string, options: NavigateOptions = {}): void {
+  const { path, owner, tab, keepsSection } = findDestination(route, options);
+  if (!owner) console.warn(`No app found for path: ${path}`);
   if (!path) showLauncher();
-  else if (!owner) showUnowned(path);
-  else if (!tab) openApp(owner, path);
-  else if (preserveSectionOnAppRoot && isRootOf(owner, route)) activeTabId(tab.tabId);
+  else if (!tab) openApp(owner ?? NO_APP, path);
+  else if (keepsSection) activeTabId(tab.tabId);
   else showInTab(tab, path);
 }
 
 /** For a person, who may have typed something on the screen that the route's would take the place of. */
 export async function leaveScreenFor(route: string, options: NavigateOptions = {}): Promise<void> {
-  const tab = findTabToChange(route, options);
-  if (tab && isTypedTextLeft(isInTab(tab.tabId))) {
+  const { path, tab, keepsSection } = findDestination(route, options);
+  // A query only changes what a screen shows.
+  const isReplaced = tab && !keepsSection && splitRoute(path)[0] !== splitRoute(tab.path)[0];
+  if (isReplaced && isTypedTextLeft(isInTab(tab.tabId))) {
     activeTabId(tab.tabId); // so that they see what the question is about
     if (!(await mayLoseTypedText('Leave the page', isInTab(tab.tabId)))) return;
   }
@@ -54,22 +51,18 @@ export function goToTabPath(route: string): void {
   void leaveScreenFor(route, { preserveSectionOnAppRoot: true });
 }
 
-/** The tab that the navigation gives another screen. A query only changes what a screen shows. */
-function findTabToChange(
-  route: string,
-  { preserveSectionOnAppRoot }: NavigateOptions,
-): Tab | undefined {
+function findDestination(route: string, { preserveSectionOnAppRoot }: NavigateOptions) {
   const path = canonicalizeRoute(route);
   const owner = findRouteOwner(path);
-  const tab = owner ? findTabOf(owner) : findTabForUnowned();
-  const staysAsItIs =
-    (preserveSectionOnAppRoot && owner && isRootOf(owner, route)) ||
-    splitRoute(path)[0] === splitRoute(tab?.path ?? '')[0];
-  return staysAsItIs ? undefined : tab;
+  const keepsSection = preserveSectionOnAppRoot && owner && isRootOf(owner, route);
+  return { path, owner, tab: findTabOf(owner), keepsSection };
 }
 
-function findTabOf(app: AppReference): Tab | undefined {
-  return [getActiveTab(), ...activeTabs()].find(
+/** A route of no app takes the place of a built-in screen. */
+function findTabOf(app: AppReference | undefined): Tab | undefined {
+  const active = getActiveTab();
+  if (!app) return active?.packageId === SYSTEM_APPS_PACKAGE_ID ? active : undefined;
+  return [active, ...activeTabs()].find(
     (tab) => tab && !isLauncher(tab) && isSameApp(app, findRouteOwner(tab.path)),
   );
 }
@@ -82,18 +75,6 @@ function isRootOf(app: AppReference, route: string): boolean {
 function showLauncher(): void {
   const tabs = activeTabs();
   activeTabId((tabs.find(isLauncher) ?? tabs[0] ?? launcherApp).tabId);
-}
-
-function findTabForUnowned(): Tab | undefined {
-  const active = getActiveTab();
-  return active?.packageId === SYSTEM_APPS_PACKAGE_ID ? active : undefined;
-}
-
-function showUnowned(path: string): void {
-  const tab = findTabForUnowned();
-  const packageId = SYSTEM_APPS_PACKAGE_ID;
-  if (tab) showInTab(tab, path);
-  else openNewTab({ packageId, path, title: 'New Tab', iconClassName: 'bi-question-circle' });
 }
 
 function openApp({ navItem, package: { packageId } }: AppReference, path: string): void {
