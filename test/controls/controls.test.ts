@@ -187,6 +187,13 @@ test('a question has the keyboard for itself, and the next one waits for its ans
     await asking.evaluate(`document.activeElement === document.querySelector('button')`),
     true,
   );
+
+  // As in a field where Enter creates something: the box is there before the press has ended.
+  await asking.evaluate(`document.querySelector('button').onkeydown = () => void tell('Failed')`);
+  await keyboard.press('Enter');
+  await expectBox('Message', 'Failed');
+  await keyboard.press('Enter');
+  await expectTexts(asking.getByRole('alertdialog'));
 });
 
 test('a list screen fills, loads more on scrolling, searches, and creates', async () => {

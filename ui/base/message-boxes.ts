@@ -81,12 +81,24 @@ function show<Answer extends string>(
       footer.append(button);
     }
     dialog.addEventListener('close', () => end());
+    ignoreEarlierEnter(open.signal);
     for (const type of ['keydown', 'keyup'] as const) {
       window.addEventListener(type, keepInBox, { capture: true, signal: open.signal });
     }
     document.body.append(dialog);
     dialog.showModal();
   });
+}
+
+/** A key's `keypress` is what clicks a button, and can come after the box that its `keydown` has brought up. */
+function ignoreEarlierEnter(signal: AbortSignal): void {
+  const options = { capture: true, signal };
+  let isPressedHere = false;
+  const onDown = () => {
+    isPressedHere = true;
+  };
+  window.addEventListener('keydown', onDown, options);
+  window.addEventListener('keypress', (event) => isPressedHere || event.preventDefault(), options);
 }
 
 /** The shortcuts of the window and of the browser rest, but for those that copy the text or zoom. */
