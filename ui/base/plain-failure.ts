@@ -10,6 +10,10 @@ const SENTENCES: [RegExp, string][] = [
     /Timed out waiting for host contract transport after \d+ms/,
     'There is no connection to Orvel at the moment. Try again shortly.',
   ],
+  [
+    /Permission denied: Tool requires [^,]+, but the current user has [^(]+\(\d+\)\./,
+    'You have no role in this group that allows it.',
+  ],
   // An app's own files have names that nobody has given.
   [
     /all of "\S+\.bundle\.js" \(missing chunk \S+\)\. Connect one that has opened it/,
