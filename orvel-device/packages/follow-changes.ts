@@ -38,6 +38,7 @@ import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
 import { keepGoneRow } from './gone-rows';
+import { keepNamedBundle, restoreNamedBundles } from './named-bundles';
 import { findReleaseOf } from './released-build';
 import { approveRenamedPackage, restoreSelectedRelease } from './removed-packages';
 import { followGroup } from './selection';
@@ -84,6 +85,7 @@ export function followPackageChanges(
         unsettled.delete(key);
         await restoreSelectedRelease(dataContext, packageId);
       }
+      await restoreNamedBundles(dataContext, packageId);
       await moveToRelease(dataContext, packageId);
       await rejoinGroup(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
@@ -203,7 +205,12 @@ export function followPackageChanges(
   );
   userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
     Files(personal),
-    ({ dataContextId, data: { dataObject, source, op } }) => {
+    async ({ dataContextId, data: { dataObject, source, op } }) => {
+      const group = op === 'delete' && userContext.groupDataContexts.get(dataContextId);
+      if (group) {
+        const packageIds = await keepNamedBundle(group, dataObject);
+        for (const packageId of packageIds) follow(dataContextId, packageId);
+      }
       const ending = `-${BUNDLE_FILE_NAMES.package}`;
       if (source !== 'remote' || op === 'delete' || !dataObject.name?.endsWith(ending)) return;
       const packageId = dataObject.name.slice(0, -ending.length);
