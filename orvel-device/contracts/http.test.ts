@@ -17,6 +17,7 @@ import {
 } from '../../sdk/contracts/system/http';
 import { Files } from '../../sdk/data/files/files-table';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { createIsolatedPackagePersistentVarGateway } from '../../sdk/package-runtime/gateways';
 import { setPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicPvarId, newid } from '../../sdk/util/ids';
@@ -232,8 +233,8 @@ test('a site that only a later version names gets a secret once the user has sav
     await send(`https://${host}/`, { credentialRef: 'main' }, httpAs(updated));
     return received[0]?.key;
   };
-  const secret = await fillIn(`${updated}_token`, SECRET);
   declare('api.test');
+  const secret = await fillIn(`${updated}_token`, SECRET);
   assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
 
   declare('api.test', 'cdn.test');
@@ -275,6 +276,46 @@ for (const scope of ['user', 'device'] as const) {
     }
   });
 }
+
+test('a secret goes to the package for which the user has entered it, whichever of its id came first', async () => {
+  const first = group;
+  const second = await device.joinAs(GroupMemberRole.Reader);
+  const { personal } = device;
+  const id = newid();
+  const declare = (store: typeof group, secretVar = 'token') => {
+    const host = store === first ? 'cdn.test' : 'api.test';
+    const network = {
+      allowedHosts: [host],
+      credentials: [{ ...credential, ref: 'main', secretVar }],
+    };
+    setPackageNetworkPolicy(store.dataContextId, id, network);
+    return `https://${host}/`;
+  };
+  const keyFor = async (store: typeof group, secretVar?: string) => {
+    await send(declare(store, secretVar), { credentialRef: 'main' }, httpAs(id, store));
+    return received[0]?.key;
+  };
+  const refusal = /was not entered for this group's package/;
+
+  // What a package has stored itself says nothing about secrets.
+  await createIsolatedPackagePersistentVarGateway(first).set(
+    { packageId: id, scope: 'user', name: 'seed' },
+    'own',
+  );
+  assert.equal(await keyFor(first, 'seed'), 'Key own');
+  declare(second);
+  await fillIn(`${id}_token`, 'whose');
+  for (const store of [first, second]) await assert.rejects(keyFor(store), refusal);
+
+  await fillIn(`${id}_token_${second.dataContextId}`, 'second');
+  assert.equal(await keyFor(second), 'Key second');
+  await assert.rejects(keyFor(first, `token_${second.dataContextId}`), refusal);
+
+  await storePackage(personal, { packageId: id });
+  await fillIn(`${id}_token`, 'mine');
+  assert.equal(await keyFor(personal), 'Key mine');
+  await assert.rejects(keyFor(first), refusal);
+});
 
 test('a request ends at the body limit, at its deadline, or when its own package cancels it', async () => {
   for (const path of ['/endless', '/bomb']) await assert.rejects(send(path), /over the limit/);

@@ -8,7 +8,7 @@ import { AccessLevel } from '../../sdk/system/levels';
 import { PackageRequests, type SecretReader } from '../http/package-requests';
 import { assertIsSavedFor } from '../http/secret-hosts';
 import { readDeclaredNetwork } from '../packages/descriptions';
-import { ownsPackageSecrets } from '../packages/same-package';
+import { mayUseSecret } from '../packages/entered-secrets';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { decryptDataForGroup } from '../store/secrets';
 import { variableText } from '../store/variable-text';
@@ -58,10 +58,7 @@ function callingPackageId({ callerPackageId }: ToolRunContext): string {
   throw new Error("Permission denied: only a package's provider can use System HTTP");
 }
 
-/**
- * Variables of both scopes lie in the personal store, whatever the context of the call. One whose
- * name ends with a group's id is for that group's package alone.
- */
+/** Variables of both scopes lie in the personal store, whatever the context of the call. */
 function secretReaderOf(dataContext: DataContext): SecretReader {
   const { userContext, dataContextId } = dataContext;
   const getSecretKey = () =>
@@ -77,12 +74,11 @@ function secretReaderOf(dataContext: DataContext): SecretReader {
   return async (packageId, name, scope, destination) => {
     const commonName = packageScopedPersistentVarName(packageId, name);
     const groupsName = `${commonName}_${dataContextId}`;
-    const groupsSecret = await read(groupsName, scope);
-    const secret = groupsSecret ?? (await read(commonName, scope));
+    const secret = (await read(groupsName, scope)) ?? (await read(commonName, scope));
     if (!secret) return '';
-    if (!groupsSecret && !(await ownsPackageSecrets(dataContext, packageId))) {
+    if (!(await mayUseSecret(dataContext, packageId, secret.variable))) {
       throw new Error(
-        `Permission denied: "${commonName}" is kept for another group's package of this id. For this group's, set the ${scope} variable "${groupsName}"`,
+        `Permission denied: "${commonName}" was not entered for this group's package. For this one, set the ${scope} variable "${groupsName}"`,
       );
     }
     await assertIsSavedFor(destination, secret.variable, userContext);

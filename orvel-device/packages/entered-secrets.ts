@@ -1,31 +1,117 @@
+import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
+import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
+import { Packages } from '../../sdk/data/packages/packages';
+import { persistentVar } from '../../sdk/data/settings/persistent-var';
 import {
   type PersistentVarName,
+  type PersistentVarRow,
   PersistentVars,
 } from '../../sdk/data/settings/persistent-vars-table';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
+import { UNASKED } from '../../sdk/orm/unasked';
+import { runsSameAs, sharesUsersVariables } from '../../sdk/package-loading/same-code';
 import { ID_LENGTH } from '../../sdk/util/id-digits';
-import { hasIdForm } from '../../sdk/util/ids';
+import { hasIdForm, isid } from '../../sdk/util/ids';
 import { allowHosts } from '../http/secret-hosts';
 import { packageDataContexts } from './contexts';
-import { readDeclaredNetwork } from './descriptions';
+import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
+import { ownsPackageSecrets } from './same-package';
 
-/** Lets a secret that the user enters for a package go to the sites which that names now, and not in an update. */
+interface Owner {
+  dataContextId: string;
+  publishPublicKey: string;
+}
+
+/** Nothing tells which of several packages the user meant, or none was here. */
+const NO_OWNER: Owner = { dataContextId: '', publishPublicKey: '' };
+
+/**
+ * Settles for which package a secret is when the user enters it: any group can have another under that id, now or later.
+ * The secret goes to the sites which that package names now, and not in an update.
+ */
 export function followEnteredSecrets(userContext: UserContext): void {
   PersistentVars(userContext.userDataContext).beforeSecret = async (secret) => {
-    const hosts = await readHosts(secret, userContext);
-    if (hosts.length > 0) await allowHosts(hosts, secret, userContext);
+    const packageId = secret.name.slice(0, ID_LENGTH);
+    if (!hasIdForm(packageId) || secret.name[ID_LENGTH] !== '_') return;
+    const store = await findIntendedStore(packageId, secret, userContext);
+    const row = store && (await Packages(store).get(packageId));
+    const owner = store && {
+      dataContextId: store.dataContextId,
+      publishPublicKey: row?.publishPublicKey ?? '',
+    };
+    await updateVariable(ownerOf(secret, userContext), () => owner ?? NO_OWNER);
+    const network = store && (await readNetwork(store, packageId));
+    if (network) await allowHosts(network.allowedHosts, secret, userContext);
   };
 }
 
-/** In all stores: the name of a secret mostly tells none, and another package of that id gets nothing of it. */
-async function readHosts({ name }: PersistentVarName, userContext: UserContext): Promise<string[]> {
-  const packageId = name.slice(0, ID_LENGTH);
-  if (!hasIdForm(packageId) || name[ID_LENGTH] !== '_') return [];
-  const networks = await Promise.all(
-    packageDataContexts(userContext).map((store) =>
-      // One that cannot be read does not run, and must not keep the user from saving the secret.
-      readDeclaredNetwork(store, packageId).catch(() => undefined),
-    ),
+/** Whether a package of this store may send what the user keeps under that name. */
+export async function mayUseSecret(
+  dataContext: DataContext,
+  packageId: string,
+  variable: PersistentVarRow,
+): Promise<boolean> {
+  const { groupId, dataContextId, userContext } = dataContext;
+  const namedStoreId = storeIdIn(variable);
+  if (namedStoreId) return namedStoreId === dataContextId;
+  if (!groupId) return true; // what runs in the personal store is the user's own choice
+  if (!variable.isSecret) return sharesUsersVariables(dataContext, packageId);
+
+  const noted = ownerOf(variable, userContext);
+  await noted.ensureLoaded();
+  const owner = noted();
+  if (!owner) return ownsPackageSecrets(dataContext, packageId); // it was entered before owners were noted
+  if (owner.dataContextId === dataContextId) return true;
+  const store = packageDataContexts(userContext).find(
+    (other) => other.dataContextId === owner.dataContextId,
   );
-  return networks.flatMap((network) => network?.allowedHosts ?? []);
+  return runsSameAs(store, { packageId, ...owner }, dataContext);
+}
+
+async function findIntendedStore(
+  packageId: string,
+  secret: PersistentVarName,
+  userContext: UserContext,
+): Promise<DataContext | undefined> {
+  const stores = packageDataContexts(userContext);
+  const namedStoreId = storeIdIn(secret);
+  if (namedStoreId) return stores.find(({ dataContextId }) => dataContextId === namedStoreId);
+  const { userDataContext } = userContext;
+  if (await Packages(userDataContext).get(packageId)) return userDataContext;
+
+  const networks = await Promise.all(stores.map((store) => readNetwork(store, packageId)));
+  const [first, ...others] = stores.filter((_, index) => networks[index]);
+  if (!first || others.length === 0) return first;
+  const publisher = await readPublisher(first, packageId);
+  for (const other of others) {
+    if (!publisher || (await readPublisher(other, packageId)) !== publisher) return undefined;
+  }
+  return first;
+}
+
+/** One that cannot be read does not run, and must not keep the user from saving the secret. */
+function readNetwork(store: DataContext, packageId: string) {
+  return readDeclaredNetwork(store, packageId).catch(() => undefined);
+}
+
+/** Whose releases the store takes, if the selected one is theirs: a row can name any publisher. */
+async function readPublisher(store: DataContext, packageId: string): Promise<string | undefined> {
+  const row = await Packages(store).get(packageId);
+  const version = row && (await readRequestedVersion(store, row));
+  const isTheirs = version && verifyPackageAuthorSignature(version, row.publishPublicKey).valid;
+  return isTheirs ? row.publishPublicKey : undefined;
+}
+
+/** A name that ends with a store's id is for the package of that store alone. */
+function storeIdIn({ name }: PersistentVarName): string | undefined {
+  const [, storeId] = /^.{25}_.+_([0-9a-z]{25})$/i.exec(name) ?? [];
+  return storeId && isid(storeId) ? storeId : undefined;
+}
+
+function ownerOf({ name, scope }: PersistentVarName, userContext: UserContext) {
+  return persistentVar<Owner | undefined>(`secretOwner_${name}`, scope, {
+    decision: UNASKED,
+    userContext,
+  });
 }

@@ -25,14 +25,17 @@ export async function isPackageOfGroup(
 }
 
 /**
- * Whether a package of this store may use the secrets that the user keeps under its id. They name
- * no store, so they belong to the package that is the first to use one, unless there are several.
+ * Whether a package of this store may use the secrets that the user entered under its id before it was noted for which
+ * package. They belong to the user's own, or else to the first that has used one, unless there are several.
  */
 export async function ownsPackageSecrets(
   dataContext: DataContext,
   packageId: string,
 ): Promise<boolean> {
   const { groupId, dataContextId, userContext } = dataContext;
+  const { userDataContext } = userContext;
+  const own = groupId && (await Packages(userDataContext).get(packageId));
+  if (own) return runsSameAs(userDataContext, own, dataContext);
   const owner = deviceVar(`packageSecretsOwner_${packageId}`, {
     defaultValue: { dataContextId: '', publishPublicKey: '' },
     userContext,
