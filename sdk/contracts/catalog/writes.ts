@@ -1,8 +1,4 @@
-import {
-  type Tool,
-  toolCatalogContractDescriptiveFields,
-  toolCatalogIdentityFields,
-} from '../../data/tools/tools';
+import { type Tool, toolCatalogContractDescriptiveFields } from '../../data/tools/tools';
 import { isRemoteClient } from '../../events/rpc';
 import { batchesOf } from '../../util/batches';
 import { deepEqual } from '../../util/deep-equal';
@@ -140,13 +136,10 @@ export async function settleIdentity(
   rows: CatalogRows,
   wanted: CatalogIdentity & Pick<Tool, 'toolId'>,
   stored: Tool,
-): Promise<Tool> {
-  if (hasIdentity(stored, wanted)) return stored;
+): Promise<void> {
+  if (hasIdentity(stored, wanted)) return;
   if (isRemoteClient()) throw quarantined(wanted.toolId);
-  const identity = Object.fromEntries(
-    toolCatalogIdentityFields.map((name) => [name, wanted[name]]),
-  );
-  return assertWritten(wanted, await rows.patch({ ...identity, toolId: wanted.toolId }));
+  assertWritten(wanted, await rows.patch(wanted));
 }
 
 function isSameAsJson(stored: unknown, wanted: unknown): boolean {
@@ -162,10 +155,9 @@ function isSameAsJson(stored: unknown, wanted: unknown): boolean {
 }
 
 /** A patch is laid over whatever another writer has made of the row since we read it. */
-function assertWritten(expected: CatalogPatch, written: Tool): Tool {
+function assertWritten(expected: CatalogPatch, written: Tool): void {
   validateToolCatalogWrite(expected, written);
   if (isQuarantined(written)) throw quarantined(expected.toolId);
-  return written;
 }
 
 function repairedIdentity(row: Tool): CatalogIdentity | undefined {
