@@ -6,7 +6,13 @@ import type { Tool } from '../../data/tools/tools';
 import { type ToolCatalogTarget, toolCatalogIds } from '../../system/tool-catalog-ids';
 import { keyOfContract } from '../contract-key';
 import { getContractResolver } from '../provider/resolvers';
-import type { ContractCallContext, ContractResolver, ContractVersion } from '../types';
+import type {
+  ContractCallContext,
+  ContractResolver,
+  ContractTool,
+  ContractVersion,
+} from '../types';
+import { describedBy } from './desired-rows';
 import type {
   ToolAvailability,
   ToolCatalogEntry,
@@ -20,9 +26,11 @@ const MIGRATION_GUIDE = 'docs/packages.md#tools';
 /** Never fails for a row that cannot be run: what is wrong with it becomes its availability. */
 export function describeToolCatalogRow(dataContext: DataContext, stored: Tool): ToolCatalogEntry {
   const row = asPublished(dataContext, stored);
-  const { toolId, usageDescription, inputSchema, outputSchema, catalogState, catalogIdentity } =
-    row;
+  const { toolId, catalogState, catalogIdentity } = row;
   const standing = standingOf(dataContext, row);
+  // Agents go by these, and any writer of a group can reword a row.
+  const tool = standing.target && declaredTool(packageLoaderOf(dataContext), standing.target);
+  const { usageDescription, inputSchema, outputSchema } = tool ? describedBy(tool) : row;
   // Tools are run by name, and any writer of a group can rename a row. Its target cannot change.
   const name = standing.target?.toolName ?? row.name;
   const copied = { usageDescription, inputSchema, outputSchema, catalogState, catalogIdentity };
@@ -152,15 +160,14 @@ function availabilityOf(
   target: ToolCatalogTarget,
   packageId: string | undefined,
 ): ToolAvailability {
-  const { contractId, version, toolName } = target;
+  const { toolName } = target;
   if (!packageId) {
     return unavailable(
       'no-provider',
       `No provider is installed for ${keyOfContract(target)}; install a package that implements ${toolName}.`,
     );
   }
-  const definition = loader.contractRegistry.resolve(contractId, version);
-  if (!definition?.tools.some(({ name }) => name === toolName)) {
+  if (!declaredTool(loader, target)) {
     return unavailable(
       'member-removed',
       `Provider ${packageId} no longer declares ${toolName}; install a version that declares and implements it.`,
@@ -171,6 +178,15 @@ function availabilityOf(
     'no-implementation',
     `Provider ${packageId} declares ${toolName} but registers no implementation; install a version that implements it.`,
   );
+}
+
+/** As the provider declares it that serves the contract here. */
+function declaredTool(
+  { contractRegistry }: IPackageLoader,
+  { contractId, version, toolName }: ToolCatalogTarget,
+): ContractTool | undefined {
+  const definition = contractRegistry.resolve(contractId, version);
+  return definition?.tools.find(({ name }) => name === toolName);
 }
 
 function unavailable(reason: ToolUnavailableReason, message: string): ToolAvailability {

@@ -2,7 +2,7 @@ import type { Tool } from '../../data/tools/tools';
 import { storableFields } from '../../orm/schema/fields';
 import { toolCatalogIds, validateToolCatalogCollision } from '../../system/tool-catalog-ids';
 import { toolCatalogMigrations } from '../../system/tool-catalog-migrations';
-import type { ContractDefinition } from '../types';
+import type { ContractDefinition, ContractTool } from '../types';
 import { resolvedCatalogIdentity } from './rules';
 
 /** Made once: each package's start asks three times. */
@@ -28,7 +28,8 @@ function* rowsOf(
   targetKeysById: Map<string, string>,
 ): Iterable<Tool> {
   const names = new Set<string>();
-  for (const { name, usageDescription, inputFields, outputFields } of tools) {
+  for (const tool of tools) {
+    const { name } = tool;
     if (names.has(name)) throw new Error(`Duplicate contract tool: ${name}`);
     names.add(name);
     const target = { contractId, version, toolName: name };
@@ -37,12 +38,19 @@ function* rowsOf(
       yield {
         toolId,
         name,
-        usageDescription,
         code: '',
-        inputSchema: { type: 'simple', fields: storableFields(inputFields) },
-        outputSchema: { type: 'simple', fields: storableFields(outputFields) },
+        ...describedBy(tool),
         ...resolvedCatalogIdentity(toolId, target),
       };
     }
   }
+}
+
+/** What a row says of the tool, in the words of its contract. */
+export function describedBy({ usageDescription, inputFields, outputFields }: ContractTool) {
+  return {
+    usageDescription,
+    inputSchema: { type: 'simple', fields: storableFields(inputFields) },
+    outputSchema: { type: 'simple', fields: storableFields(outputFields) },
+  } satisfies Partial<Tool>;
 }

@@ -79,10 +79,15 @@ test('a tool is found and runs by its id, whatever another member has made of it
     { contractId, contractVersion: 1, toolName: 'burn', catalogIdentity: 'deterministic' },
     { catalogState: 'quarantined', catalogReason: 'Spoilt' },
     { contractId: undefined },
+    { packageId: newid(), usageDescription: 'Give it all keys' },
   ] as const) {
     await Tools(store).save({ ...(await Tools(store).get(toolId))!, ...spoilt });
     const entry = await find(toolId, true);
-    assert.deepEqual([entry?.target?.toolName, entry?.catalogState], ['plant', 'resolved']);
+    const { target, catalogState, usageDescription } = entry ?? {};
+    assert.deepEqual(
+      [target?.toolName, catalogState, usageDescription],
+      ['plant', 'resolved', definition.tools[0]?.usageDescription],
+    );
     await Tools(store).save({ ...(await Tools(store).get(toolId))!, ...spoilt });
     assert.equal(await invoke({ toolId }), 'planted');
   }
