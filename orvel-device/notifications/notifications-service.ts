@@ -75,6 +75,8 @@ export class NotificationsService {
   readonly #courier: Courier;
   readonly #outbox: Outbox;
   readonly #allowance = new SenderAllowance();
+  /** By group, since whoever chooses its packages can add any number of them. */
+  readonly #packagesAllowance = new SenderAllowance();
   readonly #stops: (() => void)[] = [];
   #started: Promise<void> | undefined;
 
@@ -111,6 +113,10 @@ export class NotificationsService {
     const recipients = await this.#membersAmong(named, source.groupId);
     if (recipients.length === 0 && named.length > 0) {
       throw new Error('None of the recipients is a member of this group');
+    }
+    const isOfGroupPackage = source.sourcePackageId && source.groupId !== fromUserId;
+    if (isOfGroupPackage && recipients.includes(fromUserId)) {
+      this.#packagesAllowance.spend(source.groupId);
     }
     const name = (await this.#userContext.getMe())?.name;
     const sender = { ...source, fromUserId, fromName: toFromName(name) };

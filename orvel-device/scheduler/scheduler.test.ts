@@ -127,6 +127,22 @@ test('a package schedules only its own tools, and sees only its own schedules in
   assert.deepEqual(payloads, [undefined]);
 });
 
+test("a group's package cannot fill its user's personal store with schedules", async (t) => {
+  const ann = await openDevice(t);
+  const [group, second] = [await foundGroup(ann), await foundGroup(ann, 'Second')];
+  for (const store of [group, second, ann.personal]) await install(store);
+  const scheduleIn = (store: DataContext, payload?: string) =>
+    schedulerIn(store).schedule({ ...ring, at: Date.now() + DAY_MS, payload });
+  const long = '€'.repeat(1_000_000); // 3 MB
+  const results = await Promise.allSettled(
+    Array.from({ length: 7 }, () => scheduleIn(group, long)),
+  );
+  assert.equal(results.filter(({ status }) => status === 'fulfilled').length, 5);
+  await assert.rejects(scheduleIn(group, long), /schedules of a group's package can hold at most/);
+  await scheduleIn(group, 'short');
+  for (const store of [second, ann.personal]) await scheduleIn(store, long);
+});
+
 test('what is overdue runs after a restart, oldest first, a few at a time, and once if it fails', async (t) => {
   const printed = captureConsole(t);
   const identity = newIdentity();

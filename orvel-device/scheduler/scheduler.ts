@@ -7,9 +7,12 @@ import {
   type ScheduleRequest,
 } from '../../sdk/contracts/system/scheduler';
 import { Packages } from '../../sdk/data/packages/packages';
+import { databaseOfStore } from '../../sdk/data/store-database';
+import { assertHasRoomForGroupPackage } from '../../sdk/package-runtime/group-package-room';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { MIN_ID, newid } from '../../sdk/util/ids';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import type { HeardStores } from '../mesh/heard-stores';
@@ -28,6 +31,10 @@ const MOST_RUNS_AT_ONCE = 8;
 /** A page of schedules lies in memory with their payloads, and a package can make any number of them. */
 const MOST_PAYLOAD_CHARS = 1024 * 1024;
 const READ_AT_ONCE = 20;
+/** About what a row and its index entries take beside the payload. */
+const ROW_BYTES = 1024;
+const PAYLOAD_BYTES = `SELECT total(octet_length(payload)) AS bytes FROM Schedules
+  WHERE packageId = $packageId AND dataContextId = $dataContextId`;
 /** Timers stand still while the machine sleeps, and do not follow a clock that is set. */
 const LONGEST_WAIT_MS = 60_000;
 const FIRST_RETRY_MS = 1000;
@@ -67,6 +74,7 @@ export function disposeScheduler(userContext: UserContext): Promise<void> {
 class Scheduler {
   readonly #userContext: UserContext;
   readonly #schedules: ReturnType<typeof Schedules>;
+  readonly #inserts = new KeyedQueue();
   readonly #runsByScheduleId = new Map<string, { packageId: string; ended: Promise<void> }>();
   /** Their rows could not be written, and would run again without a pause. They wait for a restart. */
   readonly #stuckIds = new Set<string>();
@@ -121,18 +129,22 @@ class Scheduler {
       );
     }
     const scheduleId = newid();
-    await this.#schedules.insert({
-      scheduleId,
-      ...owner,
-      contractId,
-      version,
-      toolName,
-      payload: payloadText,
-      at,
-      dueAt: at,
-      misses: 0,
-      callerUserId,
-      isUnasked,
+    // One after another, or many that are under way would each find enough room.
+    await this.#inserts.run(owner.packageId, async () => {
+      await this.#assertHasRoom(owner, payloadText);
+      await this.#schedules.insert({
+        scheduleId,
+        ...owner,
+        contractId,
+        version,
+        toolName,
+        payload: payloadText,
+        at,
+        dueAt: at,
+        misses: 0,
+        callerUserId,
+        isUnasked,
+      });
     });
     void this.#review();
     return scheduleId;
@@ -174,6 +186,17 @@ class Scheduler {
     if (!hasTool(loader, packageId, { contractId, version, toolName })) {
       throw new Error(`Contract ${contractId} does not provide tool '${toolName}'`);
     }
+  }
+
+  async #assertHasRoom({ packageId, dataContextId }: ScheduleOwner, payload = ''): Promise<void> {
+    const { userId, userDataContext } = this.#userContext;
+    if (dataContextId === userId) return;
+    const owner = { packageId, dataContextId };
+    const rows = await this.#schedules.count(owner);
+    const database = databaseOfStore(userDataContext);
+    const stored = await database.get<{ bytes: number }>(PAYLOAD_BYTES, owner);
+    const payloadBytes = (stored?.bytes ?? 0) + Buffer.byteLength(payload);
+    assertHasRoomForGroupPackage('schedules', (rows + 1) * ROW_BYTES + payloadBytes);
   }
 
   /** A provider that was missing in the last run may well be there in this one. */

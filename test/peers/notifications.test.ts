@@ -198,6 +198,22 @@ test('a member can neither flood another, nor leave what cannot be dismissed', a
   );
 });
 
+test("a group's packages cannot flood their user, however many they are, and silence no other package", async (t) => {
+  const ann = await startPeer(t, newUser());
+  const groupId = await ann.call('createGroup', 'Team');
+  const notifyFrom = (storeId: string) =>
+    on(ann, { storeId, packageId: newid() }).tools.notify({ level: 'loud', title: 'Hello' });
+  const flood = await Promise.allSettled(
+    Array.from({ length: RECORDS_PER_MINUTE + 5 }, () => notifyFrom(groupId)),
+  );
+  const refusals = flood.flatMap((each) => (each.status === 'rejected' ? `${each.reason}` : []));
+  assert.equal(refusals.length, 5);
+  assert.match(refusals.join(), /Too many notifications/);
+  for (const storeId of [await ann.call('createGroup', 'Choir'), ann.userId]) {
+    assert.deepEqual(await notifyFrom(storeId), { queued: 1 });
+  }
+});
+
 test('on one device: refusals, paging, actions, and a summary that follows time and settings', async (t) => {
   const peer = await startPeer(t, newUser());
   const { tools, read, watch } = on(peer);

@@ -1,12 +1,11 @@
 import type { UserContext } from '../../context/user-context';
 import { databaseOfStore } from '../../data/store-database';
 import { toJSONString } from '../../util/serial-json';
+import { assertHasRoomForGroupPackage } from '../group-package-room';
 
 const MEBIBYTE = 1024 ** 2;
 /** Variables are for settings, and each device of the user keeps them all. */
 export const MAX_VARIABLE_BYTES = MEBIBYTE;
-/** What a group's package may keep in its user's personal store. */
-const MAX_GROUP_PACKAGE_BYTES = 16 * MEBIBYTE;
 
 const encoder = new TextEncoder();
 
@@ -41,10 +40,7 @@ export async function assertFitsGroupPackage(
   if (growth <= 0) return;
   const database = databaseOfStore(userDataContext);
   const found = await database.get<{ bytes: number }>(BYTES_OF_PACKAGE, { packageId, storedName });
-  if ((found?.bytes ?? 0) + growth <= MAX_GROUP_PACKAGE_BYTES) return;
-  throw new Error(
-    `The variables of a group's package can hold at most ${MAX_GROUP_PACKAGE_BYTES / MEBIBYTE} MiB together`,
-  );
+  assertHasRoomForGroupPackage('variables', (found?.bytes ?? 0) + growth);
 }
 
 function storedBytes(value: unknown): number {
