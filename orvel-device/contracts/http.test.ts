@@ -15,6 +15,7 @@ import {
   type HttpContract,
   type HttpRequest,
 } from '../../sdk/contracts/system/http';
+import { getChunkStore, setChunkDownloader } from '../../sdk/data/files/chunk-registry';
 import { Files } from '../../sdk/data/files/files-table';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { createIsolatedPackagePersistentVarGateway } from '../../sdk/package-runtime/gateways';
@@ -295,7 +296,7 @@ test('a secret goes to the package for which the user has entered it, whichever 
     await send(declare(store, secretVar), { credentialRef: 'main' }, httpAs(id, store));
     return received[0]?.key;
   };
-  const refusal = /was not entered for this group's package/;
+  const refusal = /is kept for another group's package/;
 
   // What a package has stored itself says nothing about secrets.
   await createIsolatedPackagePersistentVarGateway(first).set(
@@ -315,6 +316,19 @@ test('a secret goes to the package for which the user has entered it, whichever 
   await fillIn(`${id}_token`, 'mine');
   assert.equal(await keyFor(personal), 'Key mine');
   await assert.rejects(keyFor(first), refusal);
+});
+
+test('saving a secret asks no other device for the code of a package of that id', async () => {
+  const store = await device.joinAs(GroupMemberRole.Admin);
+  const { packageId: id, version } = await storePackage(store, {
+    network: { allowedHosts: ['api.test'] },
+  });
+  const { chunkHashes = [] } = (await Files(store).get(version.packageBundleFileId))!;
+  await (await getChunkStore()).delete(chunkHashes, Number.POSITIVE_INFINITY);
+  const asked: string[] = [];
+  setChunkDownloader(async (hash) => void asked.push(hash));
+  await fillIn(`${id}_token`, SECRET);
+  assert.deepEqual(asked, []);
 });
 
 test('a request ends at the body limit, at its deadline, or when its own package cancels it', async () => {

@@ -78,7 +78,7 @@ function secretReaderOf(dataContext: DataContext): SecretReader {
     if (!secret) return '';
     if (!(await mayUseSecret(dataContext, packageId, secret.variable))) {
       throw new Error(
-        `Permission denied: "${commonName}" was not entered for this group's package. For this one, set the ${scope} variable "${groupsName}"`,
+        `Permission denied: "${commonName}" is kept for another group's package of this id, or for none. For this group's, set the ${scope} variable "${groupsName}"`,
       );
     }
     await assertIsSavedFor(destination, secret.variable, userContext);

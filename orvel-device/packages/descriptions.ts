@@ -78,10 +78,11 @@ export async function readRequestedVersion(dataContext: DataContext, row: Packag
   );
 }
 
-/** The hosts that a package may ask for, or would if it ran. Fails when they cannot be read here. */
+/** The hosts that a package may ask for, or would if it ran. Fails when they cannot be read. */
 export async function readDeclaredNetwork(
   dataContext: DataContext,
   packageId: string,
+  read: typeof readManifest = readManifest,
 ): Promise<IsolatedNetworkDeclaration | undefined> {
   const policy = getPackageNetworkPolicy(dataContext.dataContextId, packageId);
   if (policy) return policy;
@@ -89,7 +90,7 @@ export async function readDeclaredNetwork(
   if (!row || dataContext.packageLoader?.getPackageRuntimeState(packageId)?.running)
     return undefined;
   const version = await readRequestedVersion(dataContext, row);
-  const manifest = version && (await readManifest({ dataContext, row, version }));
+  const manifest = version && (await read({ dataContext, row, version }));
   if (!manifest) throw new Error(`Couldn't read what ${row.name} declares`);
   return manifest.network;
 }

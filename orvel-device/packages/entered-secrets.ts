@@ -10,6 +10,7 @@ import {
 } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { UNASKED } from '../../sdk/orm/unasked';
+import { readManifestHere } from '../../sdk/package-loading/bundles';
 import { runsSameAs, sharesUsersVariables } from '../../sdk/package-loading/same-code';
 import { ID_LENGTH } from '../../sdk/util/id-digits';
 import { hasIdForm, isid } from '../../sdk/util/ids';
@@ -90,9 +91,9 @@ async function findIntendedStore(
   return first;
 }
 
-/** One that cannot be read does not run, and must not keep the user from saving the secret. */
+/** One whose code is not here does not run, and must not keep the user waiting to save the secret. */
 function readNetwork(store: DataContext, packageId: string) {
-  return readDeclaredNetwork(store, packageId).catch(() => undefined);
+  return readDeclaredNetwork(store, packageId, readManifestHere).catch(() => undefined);
 }
 
 /** Whose releases the store takes, if the selected one is theirs: a row can name any publisher. */
