@@ -15,13 +15,13 @@ export async function restoreNamedBundles(
   dataContext: DataContext,
   packageId: string,
 ): Promise<void> {
+  if (!dataContext.groupId) return;
   const files = Files(dataContext);
-  const missingIds: string[] = [];
-  for (const version of await PackageVersions(dataContext).list({ packageId })) {
-    for (const fileId of bundleIdsOf(version)) {
-      if (!(await files.get(fileId))) missingIds.push(fileId);
-    }
-  }
+  const versions = await PackageVersions(dataContext).list({ packageId });
+  const fileIds = [...new Set(versions.flatMap(bundleIdsOf))];
+  const stored = await files.list({ fileId: { $in: fileIds } });
+  const storedIds = new Set(stored.map(({ fileId }) => fileId));
+  const missingIds = fileIds.filter((fileId) => !storedIds.has(fileId));
   // Nobody would take a Reader's row, and the stores would differ for good.
   if (missingIds.length === 0 || !(await hasRole(dataContext, GroupMemberRole.Writer))) return;
   const gone = await goneRowsOf(dataContext, Files);
@@ -34,9 +34,12 @@ export async function restoreNamedBundles(
 /** Keeps a deleted file's row if it is a bundle of a version, and answers the packages that it belongs to. */
 export async function keepNamedBundle(dataContext: DataContext, file: FileRow): Promise<string[]> {
   // A version may have been deleted just before, and come back.
-  const gone = await goneRowsOf(dataContext, PackageVersions);
-  const versions = [...(await PackageVersions(dataContext).list()), ...gone.values()];
-  const naming = versions.filter((version) => bundleIdsOf(version).includes(file.fileId));
+  const gone = [...(await goneRowsOf(dataContext, PackageVersions)).values()];
+  const $or = BUNDLE_KINDS.map((kind) => ({ [`${kind}BundleFileId`]: file.fileId }));
+  const naming = [
+    ...(await PackageVersions(dataContext).list({ $or })),
+    ...gone.filter((version) => bundleIdsOf(version).includes(file.fileId)),
+  ];
   if (naming.length > 0) await keepGoneRow(dataContext, Files, file);
   return naming.map(({ packageId }) => packageId);
 }
