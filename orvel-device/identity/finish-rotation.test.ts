@@ -8,6 +8,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
+import { isAdminSigned } from '../../sdk/data/packages/approval';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { signUserObject } from '../../sdk/data/users/signing';
@@ -15,7 +16,6 @@ import { MAX_KEY_SUCCESSION, Users, writeResolvedUserKey } from '../../sdk/data/
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
-import { isAdminSigned } from '../../sdk/write-checks/packages';
 import { openGroupStore } from '../../test/support/group-store';
 import { packageRow, packageVersionRow } from '../../test/support/package-rows';
 import {

@@ -1,13 +1,17 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { getUserRole } from '../../sdk/data/authority/authority';
+import {
+  isAdminSigned,
+  isPackageRowAdminSigned,
+  withApprovedUpdates,
+} from '../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import type { SaveOptions } from '../../sdk/orm/types';
 import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
-import { isAdminSigned, isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { deletedAt } from '../store/past-versions';
 
 /** The order in which a package is looked for: the personal store, then the groups'. */
@@ -62,13 +66,14 @@ export async function releaseSaveOptions(
   return dataContext.groupId && signedAt < releasedAt ? ASKED : undefined;
 }
 
+/** The package's row, as the user may sign it. */
 export async function requirePackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
   const row = await Packages(dataContext).get(packageId);
   if (!row) throw new Error(`Package ${packageId} not found`);
-  return row;
+  return withApprovedUpdates(Packages(dataContext), row);
 }
 
 const turnsByDataContext = new WeakMap<DataContext, KeyedQueue>();

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { isPackageRowAdminSigned } from '../../sdk/data/packages/approval';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
@@ -13,7 +14,6 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { mayFollowUnasked } from '../../sdk/package-loading/users-choice';
 import { errorMessage } from '../../sdk/util/errors';
-import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { onceLoaded } from './once-loaded';
 
 export interface Activation {

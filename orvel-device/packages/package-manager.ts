@@ -35,7 +35,7 @@ import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
 import { findInstallSource } from './install-source';
 import { promoteVersion } from './promotion';
-import { restoreRemovedPackage } from './removed-packages';
+import { findRemovedPackage, restoreRemovedPackage } from './removed-packages';
 import { followGroup, followReleases, selectForDevice, selectForGroup } from './selection';
 import {
   type AddedPackage,
@@ -96,9 +96,11 @@ export class PackageManager {
     const dataContext = this.#dataContext;
     return this.#change(packageId, async () => {
       const stored = await Packages(dataContext).get(packageId);
-      // Who names a source means the package that is there.
+      // Who names a source means the package that is there, and otherwise the one that the group had.
       const givesWay =
-        stored && fromDataContextId && (await isWritersProposal(stored, dataContext));
+        stored &&
+        (await isWritersProposal(stored, dataContext)) &&
+        (fromDataContextId || (await findRemovedPackage(dataContext, packageId)));
       const existing = givesWay ? undefined : stored;
       let row = existing ?? (await this.#add(packageId, fromDataContextId));
       // Also one that is enabled: an Admin's signature is what approves a Writer's row.

@@ -1,16 +1,17 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
+import {
+  isAdminSigned,
+  isPackageRowAdminSigned,
+  readLastApproved,
+} from '../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import {
-  hasOtherSettings,
-  isAdminSigned,
-  isPackageRowAdminSigned,
-} from '../../sdk/write-checks/packages';
+import { hasOtherSettings } from '../../sdk/write-checks/packages';
 import { deletedAt } from '../store/past-versions';
 import { hasRole, isApprovedVersion } from './contexts';
 import { findPackagesToAdd } from './descriptions';
@@ -82,7 +83,8 @@ async function readRemoved(
   packageId: string,
   gone: GoneRows,
 ): Promise<SelectedVersion | undefined> {
-  const row = (await readLastApproved(dataContext, packageId)) ?? gone.rows.get(packageId);
+  const row =
+    (await readLastApproved(Packages(dataContext), packageId)) ?? gone.rows.get(packageId);
   if (!row) return undefined;
   const selectedId = row.activePackageVersionId ?? '';
   const stored = await readPackageVersion(dataContext, selectedId);
@@ -104,7 +106,7 @@ export async function approveRenamedPackage(
   const row = await packages.get(packageId);
   if (!row?.activePackageVersionId || (await isPackageRowAdminSigned(row, dataContext))) return;
   if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
-  const approved = await readLastApproved(dataContext, packageId);
+  const approved = await readLastApproved(Packages(dataContext), packageId);
   if (approved && !hasOtherSettings(approved, row)) await packages.signAndSave(row, UNASKED);
 }
 
@@ -131,15 +133,4 @@ export async function restoreSelectedRelease(
     await versions.signAndSave(version, { writtenAt: withdrawnAt + 1, restoreIfDeleted: true });
     return;
   }
-}
-
-/** Not simply the last version: any Writer can add and rename packages, or forge a row. */
-async function readLastApproved(
-  dataContext: DataContext,
-  packageId: string,
-): Promise<Package | undefined> {
-  for (const row of await pastVersionsOf(Packages(dataContext), packageId)) {
-    if (await isPackageRowAdminSigned(row, dataContext)) return row;
-  }
-  return undefined;
 }

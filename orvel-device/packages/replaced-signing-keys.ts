@@ -3,6 +3,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
+import { isPackageRowAdminSigned } from '../../sdk/data/packages/approval';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { signPackageAuthorVersionOnHost } from '../../sdk/data/packages/author-signing';
 import { Packages } from '../../sdk/data/packages/packages';
@@ -68,5 +69,6 @@ async function replaceKeys(
   }
   const row = await Packages(dataContext).get(packageId);
   if (!row || !replacedKeys.includes(row.publishPublicKey)) return;
+  if (!(await isPackageRowAdminSigned(row, dataContext))) return; // any Writer can name that key
   await Packages(dataContext).signAndSave({ ...row, publishPublicKey: publicKey }, UNASKED);
 }

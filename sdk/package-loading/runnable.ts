@@ -1,12 +1,12 @@
 import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import { computeFileHash, type FileData } from '../data/files/file-hash';
+import { isPackageRowAdminSigned } from '../data/packages/approval';
 import { isReplacedDevBuild } from '../data/packages/dev-build';
 import type { Package } from '../data/packages/packages';
 import { readPackagePrefs, updatePackagePrefs } from '../data/packages/preferences';
 import type { PackageVersion } from '../data/packages/versions';
 import { checkPackageVersion } from '../write-checks/package-versions';
-import { isPackageRowAdminSigned } from '../write-checks/packages';
 
 export type PackageBundleKind = 'package' | 'routes' | 'ui';
 

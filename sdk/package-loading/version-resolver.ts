@@ -2,6 +2,7 @@ import type { DataContext } from '../context/data-context';
 import type { IPackageLoader } from '../context/types';
 import { getUserRole } from '../data/authority/authority';
 import { Files } from '../data/files/files-table';
+import { isPackageRowAdminSigned } from '../data/packages/approval';
 import { type Package, Packages } from '../data/packages/packages';
 import {
   type EffectivePackagePrefs,
@@ -24,7 +25,6 @@ import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { UNASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { errorMessage } from '../util/errors';
-import { isPackageRowAdminSigned } from '../write-checks/packages';
 import { hasBundleFile, hasRunHere } from './bundles';
 import { type LoadPackageOptions, readPackageVersion } from './package-load';
 import { isPrivileged, mayFollowUnasked } from './users-choice';

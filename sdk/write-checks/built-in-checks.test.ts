@@ -19,6 +19,7 @@ import { addSignatureToObject, signObjectWithSecretKey } from '../crypto/signatu
 import { deviceOwnerStatement, deviceReachabilityStatement } from '../data/devices/devices';
 import { Groups } from '../data/groups/groups';
 import { GroupMembers } from '../data/groups/members';
+import { isPackageRowAdminSigned } from '../data/packages/approval';
 import { signPackageAuthor } from '../data/packages/author-signing';
 import { signedRowId } from '../data/signing/signed-row-id';
 import { TableDefinitions } from '../data/table-definitions';
@@ -30,7 +31,6 @@ import { GroupMemberRole } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { getFullTableName } from '../util/full-table-name';
 import { newid } from '../util/ids';
-import { isPackageRowAdminSigned } from './packages';
 import { tableWriteCheckFor } from './signed-tables';
 
 const { None, Reader, Writer, Admin, Owner, Founder } = GroupMemberRole;

@@ -1,11 +1,6 @@
-import type { DataContext } from '../context/data-context';
-import { authorityOf, groupSigner } from '../data/authority/authority';
-import { isRevokedPublisherKey } from '../data/packages/author';
 import type { Package } from '../data/packages/packages';
 import { writeNotAuthorized } from '../data/write-check';
 import type { Row, TableWriteCheck } from '../orm/types';
-import { orvelCorePublishPublicKey } from '../system/core-package';
-import { orvelCorePackageId } from '../system/ids';
 import { GroupMemberRole } from '../system/levels';
 import { deepEqual } from '../util/deep-equal';
 import { roleBehind } from './counted-signer';
@@ -34,34 +29,9 @@ export const checkPackageWrite: TableWriteCheck<Package> = async (stored, incomi
   }
 };
 
-/** Whether the version that the row selects may run in this store. */
-export async function isPackageRowAdminSigned(
-  row: Package,
-  dataContext: DataContext,
-): Promise<boolean> {
-  if (!dataContext.groupId) return true;
-  if (row.packageId === orvelCorePackageId) return isCorePublisherKey(row.publishPublicKey);
-  return isAdminSigned(row, dataContext);
-}
-
-/** Whether somebody who is an Admin now has signed the row for this very group. */
-export async function isAdminSigned(
-  row: Pick<Package, 'signature' | 'signedContextId'>,
-  dataContext: DataContext,
-): Promise<boolean> {
-  if (row.signedContextId !== dataContext.groupId) return false;
-  const signer = groupSigner(await authorityOf(dataContext), row);
-  return signer !== undefined && signer.signerRole >= GroupMemberRole.Admin;
-}
-
 /** Whether the two differ in more than a Writer may change. */
 export function hasOtherSettings(stored: Row, incoming: Row): boolean {
   return Object.keys({ ...stored, ...incoming }).some(
     (name) => !FIELDS_OF_WRITERS.has(name) && !deepEqual(stored[name], incoming[name]),
   );
-}
-
-function isCorePublisherKey(publicKey: string): boolean {
-  if (!orvelCorePublishPublicKey) return false;
-  return publicKey === orvelCorePublishPublicKey || isRevokedPublisherKey(publicKey);
 }

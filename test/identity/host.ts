@@ -5,6 +5,7 @@ import { getUserContext } from '../../sdk/context/current';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import { GroupsTable } from '../../sdk/data/groups/groups';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
+import { isPackageRowAdminSigned } from '../../sdk/data/packages/approval';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars, PersistentVarsTable } from '../../sdk/data/settings/persistent-vars-table';
 import { Users, UsersTable } from '../../sdk/data/users/users';
@@ -18,7 +19,6 @@ import {
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import type { GroupMemberRole } from '../../sdk/system/levels';
-import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { connectToAddress } from '../../server/connections/device-client';
 import { credentialStore } from '../../server/credentials/credential-store';
 import { systemKeychain } from '../../server/credentials/keychain';

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../../sdk/context/data-context';
+import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
 import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
@@ -8,7 +9,6 @@ import { readPackageVersion } from '../../../sdk/package-loading/package-load';
 import { isPrivileged } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { parseIsolatedPackageArtifact } from '../../../sdk/package-runtime/artifact/text';
-import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hasSameBundles, saveBundles } from '../bundle-files';
 import { inPackageTurn, releaseSaveOptions, requirePackage } from '../contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';

@@ -2,6 +2,7 @@
 // a signed row, the folder recorded for this device, and its build installed as the dev version.
 import type { DataContext } from '../../../sdk/context/data-context';
 import { withoutLogin } from '../../../sdk/contracts/system/package-rules';
+import { isPackageRowAdminSigned, withApprovedUpdates } from '../../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packageLocalPathVar } from '../../../sdk/data/packages/preferences';
 import {
@@ -16,8 +17,7 @@ import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
-import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
-import { inPackageTurn, isWritersProposal, mayResign } from '../contexts';
+import { inPackageTurn, mayResign } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
 import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
@@ -146,8 +146,10 @@ async function register(
   const { userDataContext } = dataContext.userContext;
   await readBundles(deps, localPath); // a folder that was never built must leave no row behind
   await inPackageTurn(dataContext, packageId, async () => {
-    const existing = await Packages(dataContext).get(packageId);
-    const isApproved = existing && (await isPackageRowAdminSigned(existing, dataContext));
+    const stored = await Packages(dataContext).get(packageId);
+    const existing = stored && (await withApprovedUpdates(Packages(dataContext), stored));
+    const isApproved =
+      existing && (existing !== stored || (await isPackageRowAdminSigned(stored, dataContext)));
     const publishPublicKey =
       (isApproved && existing.publishPublicKey.trim()) ||
       (await ensurePackageSigningKey({
@@ -168,7 +170,8 @@ async function register(
         ...changesOf(existing),
         publishPublicKey,
       };
-      if (existing && (await isWritersProposal(existing, dataContext))) row.updateUrl = undefined;
+      const isWritersProposal = existing && !isApproved && !existing.activePackageVersionId;
+      if (isWritersProposal) row.updateUrl = undefined;
       // The row may just not have come to this device yet, with the release that the others run.
       const isMissing = !existing && !isNew && !dataContext.groupId;
       await Packages(dataContext).signAndSave(row, {

@@ -1,6 +1,7 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { packageLoaderOf } from '../../../sdk/contracts/catalog/describe';
 import type { PackageReloadOutcome } from '../../../sdk/contracts/system/packages-shape';
+import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
 import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
 import { historyOfNewBuild, rememberDevBuild } from '../../../sdk/data/packages/dev-build';
 import { Packages } from '../../../sdk/data/packages/packages';
@@ -19,7 +20,6 @@ import { deepEqual } from '../../../sdk/util/deep-equal';
 import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
 import { SDK_VERSION } from '../../../sdk/util/sdk-version';
-import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import {
   hashBundles,
   hasSameBundles,

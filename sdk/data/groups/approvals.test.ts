@@ -10,8 +10,8 @@ import {
 } from '../../../test/support/people';
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
-import { isPackageRowAdminSigned } from '../../write-checks/packages';
 import { getGroupAuthority } from '../authority/authority';
+import { isPackageRowAdminSigned } from '../packages/approval';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { Groups } from './groups';

@@ -20,6 +20,7 @@ import {
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { keySucceeds } from '../users/signing';
+import { keepApprovedUpdates } from './approval';
 import type { PackageVersion, PackageVersionsTable } from './versions';
 
 export const packageSchema = z.object({
@@ -97,8 +98,9 @@ export class PackagesTable extends Table<Package> {
   }
 
   @ProxyClientTableMethodCalls()
-  async signAndSave(row: Unsigned<Package>, options?: SaveOptions): Promise<Package> {
-    const stored = await this.get(row.packageId);
+  async signAndSave(given: Unsigned<Package>, options?: SaveOptions): Promise<Package> {
+    const stored = await this.get(given.packageId);
+    const row = this.groupId ? await keepApprovedUpdates(this, given, stored) : given;
     const writtenAt = options?.writtenAt ?? (stored && timeOfDetails(stored, row));
     const unsigned = { signature: '', ...row };
     const saveOptions = { ...options, writtenAt };

@@ -1,0 +1,105 @@
+import { dataContextOfTable } from '../../context/current';
+import type { DataContext } from '../../context/data-context';
+import type { Table } from '../../orm/table/table';
+import { orvelCorePublishPublicKey } from '../../system/core-package';
+import { orvelCorePackageId } from '../../system/ids';
+import { GroupMemberRole } from '../../system/levels';
+import { deepEqual } from '../../util/deep-equal';
+import { followerOf } from '../authority/followers';
+import { groupSigner } from '../authority/queries';
+import { pastVersionsOf } from '../groups/versions-source';
+import type { Unsigned } from '../signing/signed-save';
+import { isRevokedPublisherKey } from './author';
+import type { Package } from './packages';
+
+/** They decide whose code an app gets next. */
+const UPDATE_SETTINGS = [
+  'publishPublicKey',
+  'updateUrl',
+  'versionFollowRange',
+  'followVersionTags',
+  'remoteRepo',
+] as const;
+
+/** Whether the version that the row selects may run in this store. */
+export async function isPackageRowAdminSigned(
+  row: Package,
+  dataContext: DataContext,
+): Promise<boolean> {
+  if (!dataContext.groupId) return true;
+  if (row.packageId === orvelCorePackageId) return isCorePublisherKey(row.publishPublicKey);
+  return isAdminSigned(row, dataContext);
+}
+
+/** Whether somebody who is an Admin now has signed the row for this very group. */
+export async function isAdminSigned(
+  row: Pick<Package, 'signature' | 'signedContextId'>,
+  dataContext: DataContext,
+): Promise<boolean> {
+  if (row.signedContextId !== dataContext.groupId) return false;
+  const signer = groupSigner(await followerOf(dataContext).current(), row);
+  return signer !== undefined && signer.signerRole >= GroupMemberRole.Admin;
+}
+
+/** Not simply the last version: any Writer can add and rename packages, or forge a row. */
+export async function readLastApproved(
+  packages: Table<Package>,
+  packageId: string,
+): Promise<Package | undefined> {
+  const dataContext = await dataContextOfTable(packages);
+  for (const row of await pastVersionsOf(packages, packageId)) {
+    if (await isPackageRowAdminSigned(row, dataContext)) return row;
+  }
+  return undefined;
+}
+
+/**
+ * The row as an Admin may sign it. Any Writer can delete an approved app and add another row under its id, with a key and a
+ * feed of their own. So what they have put there gives way to what an Admin has said last of the app's updates.
+ */
+export async function withApprovedUpdates(
+  packages: Table<Package>,
+  row: Package,
+): Promise<Package> {
+  const dataContext = await dataContextOfTable(packages);
+  const { groupId, userContext } = dataContext;
+  if (!groupId || (await isPackageRowAdminSigned(row, dataContext))) return row;
+  const { roles } = await followerOf(dataContext).current();
+  if ((roles.get(userContext.userId) ?? 0) < GroupMemberRole.Admin) return row;
+  const approved = await readLastApproved(packages, row.packageId);
+  if (!approved) return row;
+  const updates = UPDATE_SETTINGS.map((name) => [name, approved[name]]);
+  // With the signature of what it now follows, by which `keepApprovedUpdates` knows it.
+  return { ...row, ...Object.fromEntries(updates), signature: approved.signature };
+}
+
+/** Leaves what the caller has changed in the row since reading it, and puts the rest right as above. */
+export async function keepApprovedUpdates(
+  packages: Table<Package>,
+  row: Unsigned<Package>,
+  stored: Package | undefined,
+): Promise<Unsigned<Package>> {
+  const read = await findVersionRead(packages, row, stored);
+  const settled = read && (await withApprovedUpdates(packages, read));
+  if (!settled || settled === read) return row;
+  const unchanged = UPDATE_SETTINGS.filter((name) => deepEqual(row[name], read[name]));
+  return { ...row, ...Object.fromEntries(unchanged.map((name) => [name, settled[name]])) };
+}
+
+/** Others may have replaced or deleted it since. None for a row of another store: whoever copies that means it. */
+async function findVersionRead(
+  packages: Table<Package>,
+  row: Unsigned<Package>,
+  stored: Package | undefined,
+): Promise<Package | undefined> {
+  const { packageId, signature, signedContextId } = row;
+  if (!signature || signature === stored?.signature) return stored;
+  if (signedContextId !== packages.groupId) return undefined;
+  const versions = await pastVersionsOf(packages, packageId);
+  return versions.find((version) => version.signature === signature) ?? { ...row, signature };
+}
+
+function isCorePublisherKey(publicKey: string): boolean {
+  if (!orvelCorePublishPublicKey) return false;
+  return publicKey === orvelCorePublishPublicKey || isRevokedPublisherKey(publicKey);
+}
