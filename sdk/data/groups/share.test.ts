@@ -58,7 +58,13 @@ test('seeding fills gaps, counts at once, and replaces nothing but an older grou
     signedMembership(newid(), ann, newIdentity(), Owner),
     signedMembership(groupId, ann, bob, Writer, { signedAt: Date.now() + 3_600_000 }),
   ];
+  const heardOf = new Set<string>();
+  const changes = GroupMembers(store).dataChanged.subscribe(({ dataObject }) => {
+    heardOf.add(dataObject.userId);
+  });
   await seedGroupContextFromShare(bob.userContext, share, [own, ...unwanted]);
+  changes.unsubscribe();
+  assert.deepEqual(heardOf, new Set([ann.userId, bob.userId])); // as a window has to, which keeps who counts
   assert.equal(await getUserAccessLevel(store, bob.userId), Reader);
   assert.equal(await GroupMembers(store).count(), 2);
 

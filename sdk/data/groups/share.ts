@@ -67,7 +67,8 @@ export function validateGroupShare(value: unknown): value is GroupShare {
 
 /**
  * Writes a share below the write checks, which would refuse it in an empty store, and below change
- * tracking, which would pass it on as our own work. What is unchecked only fills gaps.
+ * tracking, which would pass it on as our own work. What is unchecked only fills gaps. The tables don't hear of such
+ * writes by themselves, and a window would go on taking whoever is let in again for a former member.
  */
 export async function seedGroupContextFromShare(
   userContext: UserContext,
@@ -81,11 +82,16 @@ export async function seedGroupContextFromShare(
   // What nobody has signed who counts is no more than a gap: the user may have joined an imitation before.
   const countedOnly = <T extends SignedRow>(stored: T | undefined) =>
     stored && groupSigner(authority, stored) ? stored : undefined;
+  const reports: (() => unknown)[] = [];
+  const reportLater = <T extends Row>(table: Table<T>, dataObject: T) =>
+    reports.push(() =>
+      table.dataChangedEmitter.emit({ dataObject, op: 'update', source: 'local' }),
+    );
   try {
     if (await maySeed(groups, group, countedOnly(await groups.get(group.groupId)))) {
       const { founderKey: _notSigned, ...row } = group;
       // biome-ignore lint/plugin: below change tracking
-      await storeOf(groups).save(row);
+      reportLater(groups, await storeOf(groups).save(row));
     }
     for (const member of [...groupMembers, ...extraMembers]) {
       if (!member.userId || member.groupId !== group.groupId || isDatedAhead(member)) continue;
@@ -94,10 +100,11 @@ export async function seedGroupContextFromShare(
       if (known && known.groupMemberId !== member.groupMemberId) continue;
       if (!(await maySeed(members, member, countedOnly(known)))) continue;
       // biome-ignore lint/plugin: below change tracking
-      await storeOf(members).save({ ...member }, { insertOnly: !known });
+      reportLater(members, await storeOf(members).save({ ...member }, { insertOnly: !known }));
     }
   } finally {
     invalidateGroupAuthority(userContext, group.groupId);
+    for (const report of reports) void report();
   }
 }
 
