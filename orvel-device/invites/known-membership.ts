@@ -12,7 +12,7 @@ import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions } from '../sync/apply/membership-versions';
-import { isByLeader, Memberships } from '../sync/apply/memberships';
+import { Memberships } from '../sync/apply/memberships';
 import { findOwnGroup } from './membership';
 
 /** A membership with all that was ever said of it, as far as this device has heard of it. */
@@ -58,15 +58,13 @@ export async function readMembership(
       const signer = authority.users.get(userId);
       return signer && keySucceeds(signer, key) && roleOfLeader(userId) > GroupMemberRole.None;
     });
-  /** Of what is replaced by now, nobody has signed the version again for their next key. */
-  const isByFormerKey = (version: GroupMember) => {
-    const signerId = signerOfFormerKey(signedByKey(version) ?? '');
-    return signerId !== undefined && mayGrant(roleOfLeader(signerId), version.role);
+  const isRightful = (version: GroupMember) => {
+    const key = signedByKey(version) ?? '';
+    // Nobody signs again for their next key what was replaced before.
+    const formerId = signerOfFormerKey(key);
+    const roles = [leaders?.get(key) ?? 0, formerId ? roleOfLeader(formerId) : 0];
+    return isSignedByUser(version, me) || mayGrant(Math.max(...roles), version.role);
   };
-  const isRightful = (version: GroupMember) =>
-    isSignedByUser(version, me) ||
-    (leaders && isByLeader(version, leaders)) ||
-    isByFormerKey(version);
   const counted = versions.filter(
     (version) => isRightful(version) && (isOver(version) || isForPresentKey(version)),
   );

@@ -12,7 +12,7 @@ import {
   possibleLeadersOf,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
-import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
+import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import { isOver } from '../../../sdk/data/groups/membership';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
@@ -49,12 +49,6 @@ export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[
     const roleInForce = authority.signersByKey.get(key)?.signerRole ?? None;
     return { key, role: leaders.get(key) ?? None, roleInForce };
   });
-}
-
-/** Whether its signer leads by now. Whoever was an Admin before can still add a version, of any date. */
-export function isByLeader(version: GroupMember, leaders: Roles): boolean {
-  const signerRole = leaders.get(signedByKey(version) ?? '') ?? GroupMemberRole.None;
-  return mayGrant(signerRole, version.role);
 }
 
 export type GroupStore = Pick<SyncContext, 'dataContext' | 'store'>;
