@@ -564,4 +564,7 @@ for (const [steps, expected] of Object.entries(histories))
       const { userId } = people[name as keyof typeof people];
       assert.equal(await GroupMembers(group).roleOf(userId), role, name);
     }
+    const agreed = await GroupMembers(group).list();
+    await all();
+    assert.deepEqual(await GroupMembers(group).list(), agreed, 'they go on signing');
   });
