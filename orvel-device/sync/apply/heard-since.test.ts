@@ -404,26 +404,31 @@ test('whoever has left removes nobody who has signed for that, once the founder 
   }
 });
 
-test('whoever leaves decides nothing after their farewell, and has made nobody an Admin for longer than themself', async (t) => {
+test('whoever leaves decides nothing after their first farewell, and has made nobody an Admin for longer than themself', async (t) => {
   const { pass } = startClock(t);
   const ann = await openPerson('Ann');
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
-  const [mo, dan, eve] = [newIdentity(), newIdentity(), newIdentity()];
+  const [ben, mo, dan, eve] = [newIdentity(), newIdentity(), newIdentity(), newIdentity()];
   for (const one of [dan, eve]) await addMember(group, one, Writer);
+  await addMember(group, ben, Admin); // he is away, and may have removed whoever leaves
   pass();
   const signedAt = Date.now();
   pass();
   const admin = await addMember(group, mo, Admin);
   const a = await openGroupStore(ann, groupId);
-  pass();
-  const words = [
-    signedMembership(groupId, mo, eve, Admin, { signedAt }),
-    signedMembership(groupId, mo, mo, None),
-    signedMembership(groupId, mo, dan, None, { signedAt: Date.now() + 1 }),
-  ];
-  await a.receive(words.map(membershipChange), mo.user);
-  await a.sync.settle();
+  for (const word of [
+    () => signedMembership(groupId, mo, eve, Admin, { signedAt }),
+    () => signedMembership(groupId, mo, mo, None),
+    () => signedMembership(groupId, mo, dan, None),
+    () => signedMembership(groupId, mo, mo, None),
+  ]) {
+    pass();
+    await a.receive([membershipChange(word())], eve.user);
+  }
+  pass(8 * 24);
+  noteReading(a.sync.store, { userId: newid(), deviceId: newid(), publicKey: 'dan' }, 0);
+  for (let round = 0; round < 2; round++) await a.sync.settle();
   const members = GroupMembers(group);
   const roles = [mo, dan, eve].map(({ userId }) => members.roleOf(userId));
   assert.deepEqual(await Promise.all(roles), [None, Writer, Admin]);
