@@ -279,3 +279,39 @@ test("a contact's name is saved, their key is not, and deleting them ends their 
   await deletePerson(ann, /^Bob Baker/);
   assert.equal((await ann.host.call('contact', userId)).trustLevel, undefined);
 });
+
+test('a click lets nobody in whose request has only just moved under the pointer', async (t) => {
+  const [cat, dan] = [await startPeer(t, newUser()), await startPeer(t, newUser())];
+  const groupId = await ann.host.call('createGroup', 'Dance');
+  await openMembers(ann, groupId);
+  await ann.button('Share a link').click();
+  await ann.button('Create link').click();
+  const token = await ann.field('Invite link').inputValue();
+  const ask = async (peer: typeof cat, name: string) => {
+    await peer.call('rename', name);
+    await peer.call('connect', await ann.host.call('address'));
+    await invitesOn(peer).acceptInvite({ token });
+  };
+  await ann.goTo('identity/activity');
+  await ask(cat, 'Cat');
+  const approveCat = rowButton(ann, 'Cat wants to join Dance', 'Approve');
+  const { x, y, width, height } = (await approveCat.boundingBox()) ?? assert.fail('Not on show');
+  await ann.page.evaluate(`
+    new MutationObserver((_, observer) => {
+      const button = document.elementFromPoint(${x + width / 2}, ${y + height / 2});
+      if (!button.closest('li')?.textContent.includes('Dan wants')) return;
+      observer.disconnect();
+      button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+      window.hasClickedDan = true;
+    }).observe(document.body, { childList: true, subtree: true })`);
+  await ask(dan, 'Dan');
+  await ann.until('window.hasClickedDan', true);
+
+  const roleOf = (peer: typeof cat) => ann.host.call('roleOf', groupId, peer.userId);
+  await eventually(async () => {
+    if (await approveCat.isVisible()) await approveCat.click();
+    assert.equal(await roleOf(cat), GroupMemberRole.Reader);
+  });
+  assert.equal(await roleOf(dan), undefined);
+  await rowButton(ann, 'Dan wants to join Dance', 'Approve').waitFor();
+});
