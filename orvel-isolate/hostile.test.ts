@@ -379,6 +379,10 @@ test('a query that would hold the host up is refused', async () => {
   const ids = (length: number) => ({ id: { $in: Array.from({ length }, newid) } });
   assert.deepEqual(await list(ids(20_000)), []);
   await assert.rejects(list(ids(30_000)), /query is too large/);
+  const wordy = Array.from({ length: 50 }, (_, word) => ({
+    text: { $matchWords: `a b${word} c` },
+  }));
+  await assert.rejects(list({ $or: wordy }), /at most 100 words/);
   const call = {
     contractId: probing.contractId,
     version: 1,

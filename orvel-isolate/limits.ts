@@ -42,6 +42,8 @@ export const DEFAULT_LIMITS = {
   maxVariables: 10_000,
   /** The host does nothing else while it compiles a query. This holds about 25,000 ids. */
   maxQueryChars: 1024 ** 2,
+  /** It looks for each in every row, and does nothing else meanwhile either. */
+  maxSearchedWords: 100,
 };
 
 export type IsolateLimits = Readonly<typeof DEFAULT_LIMITS>;

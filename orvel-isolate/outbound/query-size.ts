@@ -5,7 +5,21 @@ const QUERY_OPERATIONS = ['list', 'count', 'findOne'];
 
 /** Refuses a package's table call whose filter and options are too large. Rows may be larger. */
 export function assertQueryFits(operation: string, args: unknown, limits: IsolateLimits): void {
-  if (QUERY_OPERATIONS.includes(operation) && roughCharsOf(args) > limits.maxQueryChars) {
+  if (!QUERY_OPERATIONS.includes(operation)) return;
+  if (roughCharsOf(args) > limits.maxQueryChars) {
     throw new Error('The query is too large: ask for fewer values at a time');
   }
+  if (countSearchedWords(args) > limits.maxSearchedWords) {
+    throw new Error(`A query may search for at most ${limits.maxSearchedWords} words`);
+  }
+}
+
+function countSearchedWords(part: unknown): number {
+  if (typeof part !== 'object' || part === null) return 0;
+  return Object.entries(part).reduce(
+    (count, [name, value]) =>
+      count +
+      (name === '$matchWords' ? String(value).split(/\s+/).length : countSearchedWords(value)),
+    0,
+  );
 }

@@ -145,6 +145,7 @@ test('a Writer adds and describes packages, an Admin decides what runs', async (
   await judge('Packages', 'packageId', [
     [undefined, row, OK],
     [row, by(writer, row, { description: 'Better' }), OK],
+    [row, by(writer, row, { name: { text: 'List' } }), 'name and description are texts'],
     [row, by(admin, row, selected), OK],
     [row, by(writer, row, selected), adminOnly],
     [undefined, by(writer, row, selected), adminOnly],

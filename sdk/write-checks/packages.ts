@@ -1,4 +1,4 @@
-import type { Package } from '../data/packages/packages';
+import { type Package, packageSchema } from '../data/packages/packages';
 import { writeNotAuthorized } from '../data/write-check';
 import type { Row, TableWriteCheck } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';
@@ -10,12 +10,17 @@ const TABLE = 'Packages';
 
 /** Every other field is a setting, so one that is added later needs an Admin from the start. */
 const FIELDS_OF_WRITERS = new Set(['name', 'description', 'signature', 'signedAt']);
+const writersPart = packageSchema.pick({ name: true, description: true });
 
 export const checkPackageWrite: TableWriteCheck<Package> = async (stored, incoming, options) => {
   if (!options.dataContext.groupId) return;
   await checkSignedOrder(TABLE, stored, incoming, options);
   if (!incoming) return;
 
+  // A row that no device can write would stand all the same, and whoever joins would never get the app.
+  if (!writersPart.safeParse(incoming).success) {
+    throw writeNotAuthorized(TABLE, 'name and description are texts');
+  }
   const signerRole = await roleBehind(TABLE, incoming, options);
   const changesSettings = stored
     ? hasOtherSettings(stored, incoming)
