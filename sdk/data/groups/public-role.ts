@@ -45,7 +45,7 @@ export function openingsAmong(versions: readonly Group[]): Group[] {
 }
 
 /** The last of them that still counts once those of one signer do not. Who had closed the group may be gone by now. */
-export function openingBeside(
+function openingBeside(
   isTheirs: (version: Group) => boolean,
   openings: readonly Group[],
   { roles, users }: GroupAuthority,
