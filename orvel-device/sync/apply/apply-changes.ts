@@ -2,7 +2,12 @@ import { groupBy } from '../../../sdk/util/group-by';
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import type { Commit } from '../../store/commit';
-import { DEFINITIONS_TABLE, DEVICES_TABLE, USERS_TABLE } from '../../store/table-kinds';
+import {
+  DEFINITIONS_TABLE,
+  DEVICES_TABLE,
+  MEMBERS_TABLE,
+  USERS_TABLE,
+} from '../../store/table-kinds';
 import type { TrackedRows } from '../../store/tracked-rows';
 import { openIfBuildable, type TrackedTable, unsyncedTableNames } from '../../store/tracked-tables';
 import { type SyncContext, writeCheckOf } from '../context';
@@ -16,6 +21,7 @@ import {
   type Verdict,
 } from './check-changes';
 import { keepsLaterEdits } from './edited-since';
+import { MembershipVersions } from './membership-versions';
 import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
@@ -189,6 +195,10 @@ async function writeRecords(
   let recordIds = [...records.keys()];
   let hasDropped = false;
   for (let round = 1; ; round++) {
+    if (store.groupId && rows.tableName === MEMBERS_TABLE) {
+      const known = await MembershipVersions.of(store);
+      recordIds = known.withOtherRecords(recordIds, [...records.values()].flat());
+    }
     const verdicts = rows.readRecords(recordIds).map((record) => {
       const held = record.held.filter((change) => fitsTable(rows, change));
       return openVerdict(record, [...(records.get(record.recordId) ?? []), ...held]);
@@ -257,7 +267,8 @@ function writeVerdicts(
   { hasEntries, ...cause }: ApplyCause & { hasEntries: boolean },
 ): Verdict[] {
   // Deletes first: they free unique values that rows of the same page may need.
-  const isDelete = ({ accepted }: Verdict) => Number(accepted.some(({ op }) => op === 'delete'));
+  const isDelete = ({ accepted, checkedRow, hasStanding }: Verdict) =>
+    Number(hasStanding ? !checkedRow : accepted.some(({ op }) => op === 'delete'));
   return verdicts
     .toSorted((a, b) => isDelete(b) - isDelete(a))
     .filter((verdict) => {

@@ -57,6 +57,8 @@ export class MembershipVersions {
   readonly #byRecordId = new Map<string, readonly SignedVersion[]>();
   /** What signers have replaced by their next word, where a removal or the role of an Admin is among it. */
   readonly #replacedByRecordId = new Map<string, readonly SignedVersion[]>();
+  /** Of the records with an accepted version. */
+  readonly #acceptedIds = new Set<string>();
   readonly #unreadIds: Set<string>;
 
   /** Reads what was written since the last call. */
@@ -82,6 +84,20 @@ export class MembershipVersions {
   }
 
   /**
+   * With the other records of the same members: which of them has the row follows from all together. Where nothing was
+   * accepted there is none, and any Writer can make thousands of those.
+   */
+  withOtherRecords(recordIds: readonly string[], arrivals: readonly Change[]): string[] {
+    const arrived = arrivals.map((change) => String(foldIfPossible([change])?.userId));
+    const stored = recordIds.flatMap((id) => this.ofRecord(id).map(({ userId }) => userId));
+    const others = [...new Set([...arrived, ...stored])]
+      .flatMap((userId) => this.byUserId.get(userId) ?? [])
+      .map(({ recordId }) => recordId)
+      .filter((recordId) => this.#acceptedIds.has(recordId));
+    return [...new Set([...recordIds, ...others])];
+  }
+
+  /**
    * All that was said of somebody, also what its signer has replaced since. The two devices of a user speak with one
    * voice, and the later word may come from the one that had not heard of the earlier.
    */
@@ -104,6 +120,7 @@ export class MembershipVersions {
         const userIds = this.userIdsByKey.get(grantedKey) ?? new Set();
         this.userIdsByKey.set(grantedKey, userIds.add(userId));
       }
+      putIf(accepted.length > 0, this.#acceptedIds, recordId);
       this.#readReplaced(recordId, active);
       this.#replace(recordId, [...accepted, ...signedVersionsIn(held, groupId)]);
       await pause();
@@ -146,9 +163,9 @@ export function mayHaveMadeAdmin(version: Pick<GroupMember, 'deleted' | 'role'>)
   return version.role >= GroupMemberRole.Admin || isEndOfInvite(version);
 }
 
-function putIf(isIn: boolean, userIds: Set<string>, userId: string): void {
-  if (isIn) userIds.add(userId);
-  else userIds.delete(userId);
+function putIf(isIn: boolean, ids: Set<string>, id: string): void {
+  if (isIn) ids.add(id);
+  else ids.delete(id);
 }
 
 export function signedVersionsIn(

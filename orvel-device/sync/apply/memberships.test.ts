@@ -69,6 +69,30 @@ test('the last word on a member stands everywhere, though an Admin had put them 
   assert.deepEqual(await rolesOf(dan.userId), [None, None]);
 });
 
+test('a removed Admin stays out, though they had put in themselves under a second id', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const eve = newIdentity('Eve');
+  await addMember(group, eve, Admin);
+  await joinGroup(group, ben, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  const asWriter = (changes?: object) =>
+    membershipChange(signedMembership(groupId, eve, eve, Writer, changes));
+  await a.receive([asWriter({ groupMemberId: newid(), signedAt: Date.now() + 1 })], ben.user);
+  await converge(a, b);
+  const bens = GroupMembers(b.dataContext);
+  const seen = (await bens.findOne(membershipFilter({ groupId, ...eve })))!;
+  assert.equal(seen.role, Writer);
+  await bens.delete(seen);
+  const { signedAt = 0 } = (await bens.get(seen.groupMemberId))!;
+  await a.receive([asWriter({ signedAt: signedAt + 1 })], ben.user);
+  for (const members of [GroupMembers(group), bens]) {
+    await converge(a, b);
+    assert.equal(await members.roleOf(eve.userId), None);
+  }
+});
+
 test('nobody is back because whoever had removed them has a new key, or because they have left and have one', async () => {
   const identities = ['Ann', 'Ben', 'Eve'].map((name) =>
     anchored(newIdentity(name), anchorAt(name)),

@@ -73,7 +73,9 @@ export class Memberships {
   readonly #possibleLeaders: Roles;
   readonly #known: MembershipVersions;
   readonly #versionsById = new Map<string, KnownVersion>();
-  readonly #countedIds: ReadonlySet<string>;
+  readonly #countedIds = new Set<string>();
+  /** By user, the record that has their row. */
+  readonly #homeIds = new Map<string, string>();
 
   static async of(
     { dataContext, store }: GroupStore,
@@ -120,15 +122,25 @@ export class Memberships {
     this.leaders = leaders;
     this.#possibleLeaders = possibleLeaders;
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
-    const counted = memberships.flatMap((versions) =>
-      withoutRolesBy(leavers, countedVersions(versions, leaders)),
-    );
-    this.#countedIds = new Set(counted.map(({ changeId }) => changeId));
+    for (const versions of memberships) {
+      for (const version of withoutRolesBy(leavers, countedVersions(versions, leaders))) {
+        this.#countedIds.add(version.changeId);
+        this.#homeIds.set(version.userId, version.recordId); // the last one's in the end
+      }
+    }
   }
 
   /** Whether that version of a membership counts. The last one that does stands. */
   counts({ changeId }: Change): boolean {
     return this.#countedIds.has(changeId);
+  }
+
+  /**
+   * Whether the member's row has another id. An Admin can put in somebody under any, and only the record with the last
+   * version that counts has a row.
+   */
+  isElsewhere({ groupMemberId, userId }: Row): boolean {
+    return (this.#homeIds.get(String(userId)) ?? groupMemberId) !== groupMemberId;
   }
 
   /**

@@ -1,12 +1,6 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { groupsTableName } from '../../../sdk/data/authority/tables';
-import {
-  type GroupMember,
-  GroupMembers,
-  groupMembersTableName,
-  membershipFilter,
-  membershipOf,
-} from '../../../sdk/data/groups/members';
+import { groupMembersTableName, membershipOf } from '../../../sdk/data/groups/members';
 import { writeNotAuthorized } from '../../../sdk/data/write-check';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
@@ -49,16 +43,15 @@ export async function rankVersions(
   const waiting = new Set(verdict.waiting);
   const isVouchedFor = (change: Change) => options.isVouchedFor || !arrivals.includes(change);
 
+  // Not by the table's name: the random histories judge that table by rules of their own.
+  const isOfMembers = (check as unknown) === checkGroupMember;
+  const isElsewhere = (row?: Row) => isOfMembers && !!row && memberships.isElsewhere(row);
+
   async function assertCounts(change: Change, row?: Row, before?: Row): Promise<void> {
-    // Not by the table's name: the random histories judge that table by rules of their own.
-    const isMembership = row && (check as unknown) === checkGroupMember;
+    const isMembership = row && isOfMembers;
     if (row) assertDatedRightly(record, change, row);
     if (isMembership && memberships.counts(change)) return;
-    const isOldDelete = !row && !waiting.has(change);
-    if (isOldDelete && (check as unknown) === checkGroupMember && before) {
-      await assertIsElsewhere(context, before as GroupMember);
-    }
-    // Any other delete that was accepted stays, though the check would no longer find what it went by.
+    // A delete that was accepted stays, though the check would no longer find what it went by.
     if (waiting.has(change) || (row && !isMembership)) {
       await check(before, row, {
         ...options,
@@ -83,11 +76,14 @@ export async function rankVersions(
     if (!row && waiting.has(change) && !before) continue;
     try {
       await assertCounts(change, row, before);
-      verdict.hasStanding = true;
-      verdict.checkedRow = row;
       verdict.refusal = undefined; // nobody need look at what has been replaced since
-      standing = underLaterId(change, standing);
-      if (standing !== change) verdict.accepted.push(standing);
+      // Earlier releases delete the second row of a member, which here follows from what was signed.
+      if (row || !isOfMembers) {
+        verdict.hasStanding = true;
+        if (!isElsewhere(row)) verdict.checkedRow = row;
+        standing = underLaterId(change, standing);
+        if (standing !== change) verdict.accepted.push(standing);
+      }
     } catch (error) {
       if (!waiting.has(change)) continue;
       const isWordOfMember = row && memberships.isWordOfMember(change, row);
@@ -102,23 +98,13 @@ export async function rankVersions(
     if (!verdict.ofFormerAdmins.includes(word)) waiting.delete(word);
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
-  verdict.hasStanding ||= await hasLostItsWord(context, record);
+  verdict.hasStanding ||= isElsewhere(record.stored) || (await hasLostItsWord(context, record));
 }
 
 /** Of two versions with one date, the one with the later id stands on devices that run an earlier release. */
 function underLaterId(change: Change, before: Change | undefined): Change {
   const isLater = before?.createdAt !== change.createdAt || change.changeId >= before.changeId;
   return isLater ? change : makeChange(change, idTime(before.changeId) + 1, change.transactionId);
-}
-
-/**
- * A membership is only deleted for another row of the same member. That one goes if its signer loses the right to it,
- * and then the member is still in by this one.
- */
-async function assertIsElsewhere({ dataContext }: SyncContext, member: GroupMember): Promise<void> {
-  const other = await GroupMembers(dataContext).findOne(membershipFilter(member));
-  if (other && other.groupMemberId !== member.groupMemberId) return;
-  throw writeNotAuthorized(groupMembersTableName, 'the member has no other row');
 }
 
 /** What was held already stays so: to give it up would keep it from ever being fetched again. */
@@ -170,17 +156,6 @@ export function recordsToRank(
       WHERE ${isWithinAdmin}
         AND substr(signature, 1, instr(signature, ':') - 1) IN (SELECT value FROM json_each(?)))`,
     [tableName, JSON.stringify(adminKeys)],
-  );
-  return found.map(({ recordId }) => recordId);
-}
-
-/** To be ranked after the others: see `assertIsElsewhere`. */
-export function deletedMemberships({ store, tableName }: TrackedRows): string[] {
-  if (tableName !== groupMembersTableName) return [];
-  const found = store.db.allSync<{ recordId: string }>(
-    `SELECT recordId FROM ChangeTrackingV2
-    WHERE tableName = ? AND supersededAt IS NULL AND op = 'delete'`,
-    [tableName],
   );
   return found.map(({ recordId }) => recordId);
 }

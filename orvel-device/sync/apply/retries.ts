@@ -5,7 +5,7 @@ import { isRanked } from '../../store/table-kinds';
 import { type SyncContext, writeCheckOf } from '../context';
 import { firstInOrder, openForSync, retryRecords, TABLES_IN_A_TURN } from './apply-changes';
 import { type GroupLeader, leadersOfGroup } from './memberships';
-import { deletedMemberships, recordsToRank } from './ranking';
+import { recordsToRank } from './ranking';
 import { recheckUnsignedEra } from './unsigned-era';
 
 const RECORDS_AT_ONCE = 200;
@@ -108,8 +108,6 @@ export class Retries {
     };
     const hasCheck = !!writeCheckOf(context, opened.table);
     for (const recordIds of this.#pagesOf(tableName, due, hasCheck)) await retry(recordIds);
-    const deletedIds = leaders ? deletedMemberships(rows) : [];
-    while (deletedIds.length > 0) await retry(deletedIds.splice(0, RECORDS_AT_ONCE));
     if (leaders) this.#rankedUnder.set(tableName, JSON.stringify(leaders));
   }
 

@@ -2,11 +2,10 @@ import { recordIdOf } from '../../../sdk/orm/record-id';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { columnValue } from '../../../sdk/orm/sql/values';
 import type { Row, UniqueConflictResolution } from '../../../sdk/orm/types';
-import { compareVersions, standingFirst } from '../../store/active-set';
 import type { Commit } from '../../store/commit';
 import { deleteRecord, saveRecord } from '../../store/local-writes';
 import { tryRowWrite } from '../../store/row-failure';
-import { MEMBERS_TABLE, staysOnDevice } from '../../store/table-kinds';
+import { staysOnDevice } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
 import type { TrackedTable } from '../../store/tracked-tables';
 import type { Verdict } from './check-changes';
@@ -89,7 +88,7 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
     return true;
   }
   const other = rows.readRecord(recordIdOf(rival, rows.primaryKeyName));
-  const resolution = table.resolveUniqueConflict(rival, row) ?? lastWordOf(collision, other);
+  const resolution = table.resolveUniqueConflict(rival, row);
   if (!resolution) return false;
   const failure = tryRowWrite(() =>
     rows.store.commit((commit) => writeResolution(commit, collision, other, resolution)),
@@ -101,22 +100,6 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
     rows.store.commit((commit) => queueForRecovery(commit, verdict.record, applyFailure));
   }
   return !failure;
-}
-
-/**
- * An Admin can put in a member under a second id. The last word on the member stands under either, or a removal would not
- * reach those who have the other row.
- */
-function lastWordOf(
-  { verdict: { accepted, record }, row }: Collision,
-  other: RecordState,
-): UniqueConflictResolution<Row> | undefined {
-  if (record.tableName !== MEMBERS_TABLE || !other.stored) return undefined;
-  const [word] = standingFirst([...record.active, ...accepted], row);
-  const [otherWord] = other.active;
-  return word && otherWord && compareVersions(word, otherWord) < 0
-    ? { winner: other.stored, loserId: record.recordId }
-    : { winner: row, loserId: other.recordId };
 }
 
 /**

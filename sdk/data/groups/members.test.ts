@@ -44,6 +44,15 @@ test("a grant is for the member's signed key unless another is named", async () 
   });
 });
 
+test('a member keeps their one row, whatever id a caller names', async () => {
+  const group = await foundGroup(await openPerson());
+  const granted = await addMember(group, newIdentity(), Writer);
+  const again = { ...granted, groupMemberId: newid(), role: Reader };
+  const { groupMemberId } = await GroupMembers(group).signAndSave(again);
+  assert.equal(groupMemberId, granted.groupMemberId);
+  assert.equal(await GroupMembers(group).roleOf(granted.userId), Reader);
+});
+
 test('a removal is a later signed row', async () => {
   const ann = await openPerson();
   const group = await foundGroup(ann);

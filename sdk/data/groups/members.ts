@@ -113,7 +113,8 @@ export class GroupMembersTable extends Table<GroupMember> {
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
-    const version = { signature: '', ...member, ...(publicKey && { publicKey }) };
+    const { groupMemberId } = stored ?? member; // the row may have come under another id since
+    const version = { signature: '', ...member, groupMemberId, ...(publicKey && { publicKey }) };
     // A person may know of all that was said. The program only signs again what stands.
     const isOfProgram = stored && !isAsked(options);
     const known = isOfProgram ? [stored] : await this.#heededVersions(stored);
@@ -222,7 +223,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     said: Pick<GroupMember, 'deleted' | 'publicKey' | 'role'>,
     signedAt: number,
   ): Promise<void> {
-    const stored = await this.get(own.groupMemberId);
+    const stored = await this.findOne(membershipFilter(own));
     if (signedAt >= (stored?.signedAt ?? 0)) return;
     const { deleted: _, ...grant } = own;
     const signed = await signAsStored(this, signerSlot.get(), { ...grant, ...said, signedAt });
