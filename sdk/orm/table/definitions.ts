@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { getFullTableName } from '../../util/full-table-name';
-import { simpleObjectHash } from '../../util/simple-hash';
+import { stableStringify } from '../../util/stable-stringify';
 import { schemaToFields, zodAnyObject } from '../schema/field-schemas';
 import { comparableTableFields } from '../schema/fields';
 import type { ITableMetaData } from '../types';
@@ -56,10 +56,11 @@ export function checkVersionedUpdate(
   return 'skip';
 }
 
+/** Compares whole texts: other members' definitions can be made to have the hash of a true one. */
 export function hasSameSchema(first: ITableMetaData, second: ITableMetaData): boolean {
-  return comparableHash(first) === comparableHash(second);
+  return comparableText(first) === comparableText(second);
 }
 
-function comparableHash(metaData: ITableMetaData): number {
-  return simpleObjectHash({ ...metaData, fields: comparableTableFields(metaData.fields) });
+function comparableText(metaData: ITableMetaData): string {
+  return stableStringify({ ...metaData, fields: comparableTableFields(metaData.fields) });
 }

@@ -513,6 +513,25 @@ test('a definition that is not of its author stops no release, and a draft says 
   }
 });
 
+test('a package goes by the table that it declares, and not by a stored one that seems the same', async (t) => {
+  const notes = newTable({ packageId: '0000000000000000000000001' });
+  await storeGateway(t).register(notes);
+  const { metaData, ...row } = (await storedDefinition(notes))!;
+  const choices = fields.map((field) => ({
+    ...field,
+    ...(field.name === 'title' && { enumValues: ['b'] }),
+  }));
+  // With this description, the local-only table has the same simple hash as the true one.
+  for (const changes of [{ localOnly: true, description: 'J:AIBK6' }, { fields: choices }]) {
+    await TableDefinitions(group).save({ ...row, metaData: { ...metaData, ...changes } });
+    group.tableContainer.tableDefinitions.delete(row.name); // as after a start
+    const gateway = storeGateway(t);
+    await gateway.register(notes);
+    await gateway.save(notes, { title: 'a' });
+    assert.deepEqual(group.tableContainer.getTableByName(row.name).metaData, metaData);
+  }
+});
+
 test("a signed table's rows are signed by the host, and its write check stands", async (t) => {
   const gateway = storeGateway(t);
   const votes = newTable(signed);

@@ -62,9 +62,8 @@ interface ReconcileOptions extends BuildOptions {
 
 /** A declared table, held against the definition that the store has of it. */
 interface Reconciled {
+  /** What this device goes by: the package is signed, while any Writer can store a definition. */
   declared: PackageTableMetaData;
-  /** What this device goes by. */
-  effective: PackageTableMetaData;
   /** What every device is told. */
   shared: ITableMetaData;
   storedRow?: TableDefinitionRecord;
@@ -89,7 +88,7 @@ class StoredTables implements TableKeeper {
     const batch = await this.reconcile(tables, { isDraft });
     const { tableDefinitions } = this.#dataContext.tableContainer;
     for (const table of isDraft ? batch : []) {
-      const running = tableDefinitions.get(getFullTableName(table.effective))?.metaData;
+      const running = tableDefinitions.get(getFullTableName(table.declared))?.metaData;
       assertRowsCarryOver(table, running);
     }
     const unsaved = batch.filter(({ needsSave }) => needsSave);
@@ -97,7 +96,7 @@ class StoredTables implements TableKeeper {
     for (const table of unsaved.filter((each) => !canBeTakenBack(each))) {
       // The package is live by now. `open` saves what is missing, and fails the call if it cannot.
       await this.#save(table).catch((error) => {
-        console.warn(`Could not store the definition of ${table.effective.name} yet:`, error);
+        console.warn(`Could not store the definition of ${table.declared.name} yet:`, error);
       });
     }
     this.#putInEffect(batch);
@@ -140,11 +139,11 @@ class StoredTables implements TableKeeper {
     storedRow: TableDefinitionRecord | undefined,
     { isDraft, use }: ReconcileOptions,
   ): Promise<Reconciled> {
-    if (!storedRow) return { declared, effective: declared, shared: declared, needsSave: true };
+    if (!storedRow) return { declared, shared: declared, needsSave: true };
     // To store ours instead would go on for ever between two devices that each hold to their own.
     const { metaData, deleted } = storedRow;
     const row = { declared, storedRow };
-    const besideIt = { ...row, effective: declared, shared: metaData, needsSave: !!deleted };
+    const besideIt = { ...row, shared: metaData, needsSave: !!deleted };
     let known: PackageTableMetaData;
     try {
       known = storedRowToMetaData(storedRow, declared);
@@ -157,11 +156,11 @@ class StoredTables implements TableKeeper {
     }
     const isBehind = known.versionNumber > declared.versionNumber;
     if (isBehind && !(await this.#isRaised(declared, use))) return besideIt;
-    const effective = reconcileDefinitions(known, declared);
+    const latest = reconcileDefinitions(known, declared);
     // Raised by a draft, a version would stop the released package on everybody's devices.
-    const shared = isDraft ? known : effective;
+    const shared = isDraft ? known : latest;
     // While a table is marked as deleted, no other device takes what the package writes to it.
-    return { ...row, effective, shared, needsSave: shared !== known || !!deleted };
+    return { ...row, shared, needsSave: shared !== known || !!deleted };
   }
 
   /** In a group, the row does not prove it: any Writer can store the highest version there is. */
@@ -177,7 +176,7 @@ class StoredTables implements TableKeeper {
     try {
       for (const table of tables) {
         await this.#save(table);
-        saved.push(table.effective);
+        saved.push(table.declared);
       }
       await onStaged?.();
     } catch (error) {
@@ -191,16 +190,16 @@ class StoredTables implements TableKeeper {
     }
   }
 
-  async #save({ effective: { tableId }, shared: metaData }: Reconciled): Promise<void> {
+  async #save({ declared: { tableId }, shared: metaData }: Reconciled): Promise<void> {
     const { versionNumber = 0 } = metaData;
     const row = { tableId, name: getFullTableName(metaData), metaData, versionNumber };
     await this.#definitions.save(row, { ...UNASKED, restoreIfDeleted: true });
   }
 
   #putInEffect(tables: readonly Reconciled[]): void {
-    const definitions = tables.map(({ effective }) => ({
-      metaData: effective,
-      schema: fieldsToSchema(effective.fields),
+    const definitions = tables.map(({ declared }) => ({
+      metaData: declared,
+      schema: fieldsToSchema(declared.fields),
       isRecorded: true,
     }));
     this.#dataContext.tableContainer.registerTableDefinitions(definitions, { overwrite: true });
@@ -213,15 +212,15 @@ class StoredTables implements TableKeeper {
   }
 }
 
-function assertRowsCarryOver({ effective, shared }: Reconciled, running?: ITableMetaData): void {
-  const reason = whyRowsAreLost(running, effective, shared);
-  if (reason) throw new Error(`Isolated table "${getFullTableName(effective)}" ${reason}`);
+function assertRowsCarryOver({ declared, shared }: Reconciled, running?: ITableMetaData): void {
+  const reason = whyRowsAreLost(running, declared, shared);
+  if (reason) throw new Error(`Isolated table "${getFullTableName(declared)}" ${reason}`);
 }
 
 /**
  * On every device a higher version outranks a lower one for good, even once it is deleted. Stored
  * by a registration that then fails, it would lock the running build out of its own table.
  */
-function canBeTakenBack({ effective, storedRow }: Reconciled): boolean {
-  return !storedRow && effective.versionNumber === 1;
+function canBeTakenBack({ declared, storedRow }: Reconciled): boolean {
+  return !storedRow && declared.versionNumber === 1;
 }

@@ -58,7 +58,7 @@ export function storedRowToMetaData(
   throw new Error(`Stored isolated table definition "${name}" has an invalid identity`);
 }
 
-/** The one of two definitions of a table that takes effect: the incoming only at a higher version. */
+/** The later of two definitions of a table: the incoming only at a higher version. */
 export function reconcileDefinitions(
   known: PackageTableMetaData,
   incoming: PackageTableMetaData,
