@@ -1,12 +1,13 @@
 import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import { computeFileHash, type FileData } from '../data/files/file-hash';
-import { isPackageRowAdminSigned } from '../data/packages/approval';
+import { isPackageRowAdminSigned, readLastApproved } from '../data/packages/approval';
 import { isReplacedDevBuild } from '../data/packages/dev-build';
-import type { Package } from '../data/packages/packages';
+import { type Package, Packages } from '../data/packages/packages';
 import { readPackagePrefs, updatePackagePrefs } from '../data/packages/preferences';
 import type { PackageVersion } from '../data/packages/versions';
 import { checkPackageVersion } from '../write-checks/package-versions';
+import { hasOtherSettings } from '../write-checks/packages';
 
 export type PackageBundleKind = 'package' | 'routes' | 'ui';
 
@@ -32,7 +33,7 @@ export async function assertPackageVersionRunnable(
 
   const prefs = await readPackagePrefs(row.packageId, dataContext);
   const isDeviceActive = prefs.activePackageVersionId === version.packageVersionId;
-  if (!isDeviceActive && !(await isPackageRowAdminSigned(row, dataContext))) {
+  if (!isDeviceActive && !(await isSelectionApproved(row, dataContext))) {
     throw new Error("A group package selection needs an Admin's signature before it can run");
   }
   const activatedTag = isDeviceActive
@@ -42,6 +43,13 @@ export async function assertPackageVersionRunnable(
   if (version.versionTag === 'dev' && !isActivated) {
     throw new Error('Activate this dev version on this device before running it');
   }
+}
+
+/** A Writer may rename an app, and the row carries their signature then. What runs is still what an Admin has chosen. */
+async function isSelectionApproved(row: Package, dataContext: DataContext): Promise<boolean> {
+  if (await isPackageRowAdminSigned(row, dataContext)) return true;
+  const approved = await readLastApproved(Packages(dataContext), row.packageId);
+  return approved !== undefined && !hasOtherSettings(approved, row);
 }
 
 /** Fails unless these are the bytes that the signed version row names. */

@@ -194,9 +194,15 @@ test("in a group, code runs only by an Admin's choice or by the device's own", a
 
   const { store, loader, stateOf } = founders;
   await loader.loadAllPackages();
-  assert.match(stateOf(row), /^failed: A group package selection needs an Admin's signature/);
-  await loader.loadPackage(row, { packageVersionId: dev.packageVersionId });
-  assert.equal(stateOf(row), 'failed: Activate this dev version on this device before running it');
+  assert.equal(stateOf(row), 'running 1.0.0'); // a Writer may rename it, which chooses nothing
+  const followed = { ...renamed, versionFollowRange: 'latest' } as const;
+  const unapproved = assertPackageVersionRunnable(followed, release, store);
+  await assert.rejects(unapproved, /A group package selection needs an Admin's signature/);
+  await loader.loadPackage(row, { packageVersionId: dev.packageVersionId, force: true });
+  assert.equal(
+    stateOf(row),
+    'failed 1.0.0: Activate this dev version on this device before running it',
+  );
   const refusals = [
     [{ ...dev, versionTag: 'stable' }, row, /Write not authorized: PackageVersions/],
     [release, { ...row, ...packageRow() }, /belongs to another package/],
