@@ -10,10 +10,13 @@ import { unsyncedTableNames } from './tracked-tables';
  */
 export function emptyStore(dataContext: DataContext, store: TrackedStore): void {
   const { db } = store;
-  const unsynced = unsyncedTableNames(dataContext, store);
+  const kept = new Set([
+    ...unsyncedTableNames(dataContext, store),
+    ...dataContext.tableContainer.getLocalOnlyTableNames(),
+  ]);
   const tableNames = store.log
     .tableNames()
-    .filter((name) => !unsynced.has(name) && store.hasTable(name));
+    .filter((name) => !kept.has(name) && store.hasTable(name));
   db.runInTransaction(() => {
     for (const name of tableNames) {
       const synced = name === VARIABLES_TABLE ? "WHERE scope NOT IN ('device', 'groupDevice')" : '';

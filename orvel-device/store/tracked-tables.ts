@@ -59,7 +59,10 @@ export async function openIfBuildable(
   }
 }
 
-/** The tables whose changes are neither served nor taken: the local-only and the deleted ones. */
+/**
+ * The tables whose changes are neither served nor taken: the local-only and the deleted ones. Only code
+ * tells that one is local-only, since any Writer can store a definition for a package that has yet to run.
+ */
 export function unsyncedTableNames(dataContext: DataContext, store: TrackedStore): Set<string> {
   const deleted = store.db
     .allSync<{ name: string }>(
@@ -68,8 +71,11 @@ export function unsyncedTableNames(dataContext: DataContext, store: TrackedStore
     .map(({ name }) => name)
     // Or any Writer could stop a group's memberships from spreading.
     .filter((name) => !systemTableDefinitions.has(name));
+  const { tableContainer } = dataContext;
+  const isFromCode = (name: string) =>
+    systemTableDefinitions.has(name) || tableContainer.tableDefinitions.has(name);
   return new Set([
-    ...dataContext.tableContainer.getLocalOnlyTableNames(),
+    ...tableContainer.getLocalOnlyTableNames().filter(isFromCode),
     ...deleted,
     store.log.table.tableName,
     store.recoveryQueue.tableName,

@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { Tools } from '../../sdk/data/tools/tools';
 import { writeNotAuthorized } from '../../sdk/data/write-check';
+import { fieldsToSchema } from '../../sdk/orm/schema/field-schemas';
 import {
   type Field,
   FieldType,
@@ -234,6 +235,17 @@ test('a planted definition leaves a local-only table alone while its package is 
     store = await store.restart();
     assert.deepEqual(await (await store.table(drafts)).get(one), draft);
   }
+});
+
+test('a planted definition keeps no row from a device whose package has yet to run', async () => {
+  const store = await SyncedStore.open();
+  await store.receive([definitionChange(notesMetaData({ localOnly: true }))]);
+  await store.receive([noteChange(one)]);
+  const metaData = notesMetaData();
+  const declared = { metaData, schema: fieldsToSchema(metaData.fields), isRecorded: true };
+  store.dataContext.tableContainer.registerTableDefinitions([declared], { overwrite: true });
+  await store.sync.settle();
+  assert.equal((await notesOf(store).get(one))?.title, 'a');
 });
 
 test("a Reader's refused rows are not held, hold nothing up, and count once the role has risen", async () => {
