@@ -202,6 +202,37 @@ test('whoever was no Admin any more is told whom they have removed or let in for
   await stop();
 });
 
+for (const role of [GroupMemberRole.Reader, GroupMemberRole.Admin]) {
+  test(`whoever gives the role ${role} to somebody whom another Admin had removed is told, until they are back`, async (t) => {
+    t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+    const passAnHour = () => t.mock.timers.setTime(Date.now() + 3_600_000);
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const group = await foundGroup(ann);
+    await joinGroup(group, ben, GroupMemberRole.Admin);
+    const dan = newIdentity('Dan');
+    const grant = await addMember(group, dan, GroupMemberRole.Writer);
+    const [a, b] = [
+      await openGroupStore(ann, group.dataContextId),
+      await openGroupStore(ben, group.dataContextId),
+    ];
+    await converge(a, b);
+    const notifications = ownNotifications(ann.userContext);
+    const stop = announceMembershipNews(ann.userContext, notifications);
+    const isTold = (titles: string[]) =>
+      eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
+    passAnHour();
+    await GroupMembers(b.dataContext).delete(grant.groupMemberId);
+    passAnHour();
+    await GroupMembers(group).signAndSave({ ...grant, role });
+    await converge(a, b);
+    await isTold(['Dan is not in Group']);
+    passAnHour();
+    await addMember(group, dan, role);
+    await isTold([]);
+    await stop();
+  });
+}
+
 test('whoever takes the role of an Admin is told which apps of theirs they had yet to hear of, until these are back', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const group = await foundGroup(ann);

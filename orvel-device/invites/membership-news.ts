@@ -246,6 +246,10 @@ export function announceMembershipNews(
           ? 'Ask an Admin to invite them if they should stay. You had let them in, and were no Admin any more when others heard of it.'
           : `Invite them if they should stay. ${admin} had let them in, and lost that role before your device had heard of it.`,
       },
+      removed: {
+        title: `${name} is not in ${group}`,
+        body: `Invite them if they should stay. ${admin} had removed them before you gave them another role, and your device had yet to hear of it.`,
+      },
       back: {
         title: `${name} is in ${group} again`,
         body: `Remove them again if they should stay out. ${admin} gave them a role, perhaps without having heard that you had removed them.`,
@@ -314,6 +318,7 @@ export function announceMembershipNews(
     const invites = Invites(userDataContext);
     switch (advice) {
       case 'out':
+      case 'removed':
         return isByNow('in', store, aboutUserId, Number(signedAt));
       case 'back':
       case 'in':

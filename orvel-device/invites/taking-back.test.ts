@@ -665,6 +665,27 @@ test('whoever has declined one of two invites is not told of as back after a rem
   }
 });
 
+test('whoever gives a role to somebody whom another Admin had removed is told that they are out', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const isMember = 'bob invites 20, dan accepts bob, meet';
+  for (const [steps, outcome] of [
+    [`${isMember}, bob removes, ann gives 40`, 'removed'],
+    [`${isMember}, bob removes, ann gives 60`, 'removed'],
+    ['ann invites 20, dan accepts ann, meet, bob removes, ann gives 60', 'removed'],
+    [`${isMember}, ann gives 60, bob removes`, undefined],
+    [`${isMember}, ann gives 40, meet, bob removes`, undefined],
+    [`${isMember}, bob removes, ann gives 40, ann removes`, undefined],
+    [`${isMember}, bob removes, ann gives 40, meet, ann invites 20, meet, bob removes`, undefined],
+    [`${isMember}, bob removes, meet, ann invites 20, dan declines ann`, undefined],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found(steps);
+    assert.deepEqual(new Set(await leaders.play(steps)), new Set([None]), steps);
+    assert.equal(await leaders.unheardAt('ann'), outcome, steps);
+    assert.equal(await leaders.unheardAt('bob'), undefined, steps);
+  }
+});
+
 test('whoever removes an Admin is told who is out with them, also once that Admin is back under another key', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   for (const isBack of [false, true]) {

@@ -2,11 +2,13 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { signedByKey } from '../../sdk/crypto/signatures';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
+import { isEndOfInvite, isOver, isRemoval } from '../../sdk/data/groups/membership';
 import { isTakenBack } from '../../sdk/data/groups/membership-history';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { isSignedByProgramAfter } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
+import { idTime } from '../../sdk/util/ids';
 import { foldIfPossible } from '../store/active-set';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
@@ -15,7 +17,7 @@ import { readMembership } from './known-membership';
 
 /** Something that became of a member because one device had not heard of what another had decided. */
 export interface UnheardDecision {
-  readonly outcome: 'out' | 'back' | 'in';
+  readonly outcome: 'out' | 'removed' | 'back' | 'in';
   readonly userId: string;
   /** Of the word that is not in force, or of the user's removal, which is told of once. */
   readonly signedAt: number;
@@ -32,6 +34,7 @@ export interface UnheardDecision {
  * - The same for that Admin, who has to ask another one. Whoever is out of the group themselves is not told.
  * - Whoever is back after the user had removed them, by somebody who does not say that they knew. Devices on an
  *   earlier version never say so, and date every new role now.
+ * - Whoever is out since another Admin had removed them, when the user, who had yet to hear of it, gave them a role.
  */
 export async function findUnheardDecision(
   group: DataContext,
@@ -65,9 +68,36 @@ export async function findUnheardDecision(
     return { outcome: 'back', userId, adminId, signedAt: removal.signedAt };
   }
   const isInForce = isIn !== isOver(latest) || (!isIn && authority.roles.has(userId));
-  if (isInForce) return undefined;
+  if (isInForce) {
+    const mayInvite = !isIn && mayGrant(ownRole, GroupMemberRole.None);
+    return mayInvite ? findRemovalBeforeRole(known, userId, ownUserId) : undefined;
+  }
   const adminId = await findFallenAdmin(group, latest);
   return adminId ? { outcome: isIn ? 'in' : 'out', userId, adminId, signedAt } : undefined;
+}
+
+/** A new role is dated like the grant that it changes, so only the ids of the changes tell what was decided last. */
+function findRemovalBeforeRole(
+  known: MembershipVersions,
+  userId: string,
+  ownUserId: string,
+): UnheardDecision | undefined {
+  const history = known.historyOf(userId);
+  const isByProgram = (version: SignedVersion) =>
+    !isEndOfInvite(version) && history.some((earlier) => isSignedByProgramAfter(earlier, version));
+  const decisions = history
+    .filter((version) => !isByProgram(version))
+    .sort((a, b) => idTime(a.changeId) - idTime(b.changeId));
+  const isBy = (signerId: string, { signingKey }: SignedVersion) =>
+    known.userIdsByKey.get(signingKey)?.has(signerId) ?? false;
+  const own = decisions.findLast((version) => isBy(ownUserId, version));
+  const removal = decisions.findLast(isRemoval);
+  if (!own || isOver(own) || !removal || decisions.indexOf(removal) > decisions.indexOf(own)) {
+    return undefined;
+  }
+  const [adminId] = known.userIdsByKey.get(removal.signingKey) ?? [];
+  if (!adminId || isBy(userId, removal) || isBy(ownUserId, removal)) return undefined;
+  return { outcome: 'removed', userId, adminId, signedAt: own.signedAt };
 }
 
 /** An app that is not in a group, or not as an Admin had chosen it, since others heard of that too late. */
