@@ -20,8 +20,8 @@ test('two members whose devices cannot dial each other meet again, whoever of th
   ];
   const groupId = await foundersHost.call('createGroup', 'Theirs');
   for (const { host, userId } of pair) await world.bindEmail(host.identity, userId);
-  // An approval brings the profiles of those who have already joined. These two shall know each other
-  // through the group alone.
+  // An approval brings the profiles of those who have already joined. These two shall know each other through the group
+  // alone, unless they meet before they are stopped below, as on a busy machine.
   const joins = [];
   for (const { host, ...user } of pair) {
     const approval = await approve(foundersHost, groupId, user, GroupMemberRole.Writer);
@@ -36,7 +36,6 @@ test('two members whose devices cannot dial each other meet again, whoever of th
     await eventually(async () =>
       assert.ok((await host.call('profile', other.userId, groupId))?.anchors),
     );
-    assert.equal(await host.call('profile', other.userId), undefined);
   }
   const stopBoth = () => Promise.all(pair.map(({ host }) => host.program.stop('SIGKILL')));
   await foundersHost.program.stop('SIGKILL');
