@@ -10,7 +10,7 @@ import { tallFoot } from './tall-foot';
 
 export interface ListScreenProps<T extends Row> extends Omit<TableSearch<T>, 'searchText'> {
   renderItem(row: T): ReactNode;
-  /** With it, Enter creates a record from the search text. It reports its own failures. */
+  /** With it, Enter creates a record from the search text. It reports its own failures, and answers `false` then. */
   newRecord?(text: string): unknown;
   /** What the search field calls the records. Without it, the table's name. */
   placeholderName?: string;
@@ -38,7 +38,7 @@ export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
     const text = search().trim();
     if (key !== 'Enter' || nativeEvent.isComposing || !newRecord || !text) return;
     search('');
-    await newRecord(text);
+    if ((await newRecord(text)) === false && !search()) search(text);
   }
 
   return (

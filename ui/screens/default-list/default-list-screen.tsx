@@ -3,8 +3,7 @@ import type { Table } from '../../../sdk/orm/table/table';
 import type { Row } from '../../../sdk/orm/types';
 import { newid } from '../../../sdk/util/ids';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
-import { tell } from '../../base/message-boxes';
-import { plainFailure } from '../../base/plain-failure';
+import { alertingFailure } from '../../base/alerting-failure';
 import { glyphOf, Icon } from '../../components/icon';
 import { ListScreen } from '../../components/lists/list-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
@@ -36,14 +35,11 @@ function TableList({ table, segment }: { table: Table; segment: string }) {
   // A tool, for one, needs more than a name: its table would refuse whatever is typed here.
   const canCreate = table.schema.safeParse(rowNamed('name')).success;
 
-  const create = async (text: string) => {
-    try {
+  const create = (text: string) =>
+    alertingFailure('Save failed', async () => {
       const row = rowNamed(text.trim().replace(/\s+/g, '_'));
       mainContentPath(pathOf(await table.insert(row)));
-    } catch (error) {
-      await tell(`Save failed: ${plainFailure(error)}`);
-    }
-  };
+    });
 
   return (
     <ListScreen
