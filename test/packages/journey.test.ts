@@ -216,7 +216,10 @@ test('a Writer can neither add, rename nor remove an app, and is told so', async
     await bensBoxes.next(),
     /^Are you sure you want to uninstall this\? .* for every device in /,
   );
-  assert.match(await bensBoxes.next(), /^Uninstall failed: .*Permission denied/);
+  assert.match(
+    await bensBoxes.next(),
+    /^Uninstall failed: You have no role in this group that allows it/,
+  );
 });
 
 test('an app that lacks a contract waits, and starts by itself once its providers are added', async () => {
