@@ -183,10 +183,12 @@ export class Outbox {
     const replacedAt = Date.parse(keySuccession.at(-1)?.issuedAt ?? '');
     if (!replacedAt) return;
     const outdated = { postedTo: { $exists: true }, queuedAt: { $lt: replacedAt } };
+    let queuedAt = replacedAt; // our clock with a fraction may be just behind the one that has dated the key
     for (const { postedTo: _, ...entry } of await this.#table.list(outdated, {
       sortBy: ['queuedAt'],
     })) {
-      await this.#table.save({ ...entry, queuedAt: getTimestamp() });
+      queuedAt = Math.max(getTimestamp(), queuedAt + 0.001);
+      await this.#table.save({ ...entry, queuedAt });
     }
   }
 
