@@ -306,6 +306,7 @@ test('a hostile row neither covers nor floods the list, and a Reader is told tha
   await app.see('tea … (4000 characters)');
   await create('value type', 'mine');
   await untilBoxes(`Save ${refusal}`);
+  await app.field('Search or create value type').fill(''); // the name is left there
   await app.link('cup').click();
   await app.field('Name:').fill('mug');
   await save.click();
