@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { DataContext } from '../../../sdk/context/data-context';
 import { addSignatureToObject } from '../../../sdk/crypto/signatures';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
@@ -49,8 +50,10 @@ for (const [how, close] of Object.entries(closings)) {
     await converge(a, b, c);
     assert.deepEqual(await openTo(), [Writer, Writer, Writer]);
 
+    await delay(2);
     await close(group, groupMemberId);
     for (const { dataContext } of [b, c]) {
+      await delay(2); // nobody decides in the very millisecond in which another has
       await Groups(dataContext).signAndSave({ ...(await rowOf(dataContext)), name: 'Choir' });
     }
     await converge(a, b, c);
