@@ -10,8 +10,8 @@ import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/ve
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
+import { isSelectionApproved } from '../../sdk/package-loading/runnable';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { hasOtherSettings } from '../../sdk/write-checks/packages';
 import { deletedAt } from '../store/past-versions';
 import { hasRole, isApprovedVersion } from './contexts';
 import { findPackagesToAdd } from './descriptions';
@@ -95,8 +95,8 @@ async function readRemoved(
 }
 
 /**
- * Approves an app again that a Writer has renamed or described anew, on the devices of Admins. Nothing runs
- * in a group without an Admin's signature, and the Writer's has taken its place.
+ * Approves an app again that a Writer has renamed or described anew, on the devices of Admins. It runs on meanwhile, but
+ * takes no updates without an Admin's signature, whose place the Writer's has taken.
  */
 export async function approveRenamedPackage(
   dataContext: DataContext,
@@ -106,8 +106,7 @@ export async function approveRenamedPackage(
   const row = await packages.get(packageId);
   if (!row?.activePackageVersionId || (await isPackageRowAdminSigned(row, dataContext))) return;
   if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
-  const approved = await readLastApproved(Packages(dataContext), packageId);
-  if (approved && !hasOtherSettings(approved, row)) await packages.signAndSave(row, UNASKED);
+  if (await isSelectionApproved(row, dataContext)) await packages.signAndSave(row, UNASKED);
 }
 
 /**

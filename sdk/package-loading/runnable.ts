@@ -46,7 +46,10 @@ export async function assertPackageVersionRunnable(
 }
 
 /** A Writer may rename an app, and the row carries their signature then. What runs is still what an Admin has chosen. */
-async function isSelectionApproved(row: Package, dataContext: DataContext): Promise<boolean> {
+export async function isSelectionApproved(
+  row: Package,
+  dataContext: DataContext,
+): Promise<boolean> {
   if (await isPackageRowAdminSigned(row, dataContext)) return true;
   const approved = await readLastApproved(Packages(dataContext), row.packageId);
   return approved !== undefined && !hasOtherSettings(approved, row);
