@@ -105,7 +105,8 @@ export class PackageManager {
       let row = existing ?? (await this.#add(packageId, fromDataContextId));
       // Also one that is enabled: an Admin's signature is what approves a Writer's row.
       if (existing || row.disabled) {
-        row = await Packages(dataContext).signAndSave({ ...row, disabled: false }, ASKED);
+        const options = { ...ASKED, isInstall: true };
+        row = await Packages(dataContext).signAndSave({ ...row, disabled: false }, options);
       }
       const requested = await readRequestedVersion(dataContext, row);
       // A clone arrives disabled, so nothing has loaded it and learnt its apps.

@@ -6,21 +6,25 @@ import { gzipSync } from 'node:zlib';
 import { hashBytes } from '../../../sdk/crypto/hashes';
 import { type KeySet, newKeys } from '../../../sdk/crypto/keys';
 import { signPackageAuthor } from '../../../sdk/data/packages/author-signing';
-import { Packages } from '../../../sdk/data/packages/packages';
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { orvelCorePackageId } from '../../../sdk/system/ids';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { startFeed } from '../../../test/support/author-host';
+import { openGroupStore } from '../../../test/support/group-store';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
-import { packageVersionRow } from '../../../test/support/package-rows';
-import { foundGroup } from '../../../test/support/people';
+import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
+import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
 import {
   artifactText,
   providedContract,
   storePackage,
   type TestBuild,
 } from '../../../test/support/stored-packages';
+import { converge } from '../../../test/support/synced-stores';
 import { ensureOrvelCore } from '../core-package';
+import { PackageManager } from '../package-manager';
 import { checkPackageRemoteForNewVersion, clearRemoteCheckCache } from './check-feed';
 import { feedHttpClient as http } from './http-client';
 import { checkAndInstallPackageRemoteVersion } from './install-release';
@@ -184,6 +188,40 @@ test("a dev version that a Writer stores under a release's id does not keep the 
   );
   await checkAndInstallPackageRemoteVersion(store, row, 'stable', http);
   assert.equal(stateOf(row), 'running 2.0.0');
+});
+
+test('an Admin who renames an app that a Writer has added does not approve its updates yet, and one who installs it does', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const writer = await openPerson('Writer');
+  t.after(writer.close);
+  const group = await foundGroup(person);
+  const joined = await joinGroup(group, writer, GroupMemberRole.Writer);
+  const stores = [
+    await openGroupStore(person, group.dataContextId),
+    await openGroupStore(writer, joined.dataContextId),
+  ] as const;
+  const roads = {
+    rename: (row: Package) => Packages(group).signAndSave({ ...row, name: 'Renamed' }),
+    install: ({ packageId }: Package) => new PackageManager(group).install({ packageId }),
+  };
+  const selected: Record<string, boolean> = {};
+  for (const [name, take] of Object.entries(roads)) {
+    const keys = newKeys();
+    const { packageId } = await Packages(joined).signAndSave(
+      packageRow({
+        publishPublicKey: keys.publicKey,
+        updateUrl: feed.url,
+        versionFollowRange: 'latest',
+      }),
+    );
+    await converge(...stores);
+    await publish(packageId, '1.0.0', keys);
+    await take((await Packages(group).get(packageId))!);
+    await checkAndInstallPackageRemoteVersion(group, { packageId }, 'stable', http);
+    const row = await Packages(group).get(packageId);
+    selected[name] = row?.activePackageVersionId !== undefined;
+  }
+  assert.deepEqual(selected, { rename: false, install: true });
 });
 
 test('the core package falls back to a bundle when the feed is down, and is installed only once', async (t) => {

@@ -61,11 +61,7 @@ export async function withApprovedUpdates(
   packages: Table<Package>,
   row: Package,
 ): Promise<Package> {
-  const dataContext = await dataContextOfTable(packages);
-  const { groupId, userContext } = dataContext;
-  if (!groupId || (await isPackageRowAdminSigned(row, dataContext))) return row;
-  const { roles } = await followerOf(dataContext).current();
-  if ((roles.get(userContext.userId) ?? 0) < GroupMemberRole.Admin) return row;
+  if (!(await isForUserToApprove(packages, row))) return row;
   const approved = await readLastApproved(packages, row.packageId);
   if (!approved) return row;
   const updates = UPDATE_SETTINGS.map((name) => [name, approved[name]]);
@@ -73,17 +69,32 @@ export async function withApprovedUpdates(
   return { ...row, ...Object.fromEntries(updates), signature: approved.signature };
 }
 
-/** Leaves what the caller has changed in the row since reading it, and puts the rest right as above. */
+/**
+ * Leaves what the caller has changed in the row since reading it, and puts the rest right as above. An app that is new to
+ * the Admins takes no updates until one installs it: a new name alone must not bring its code to all members.
+ */
 export async function keepApprovedUpdates(
   packages: Table<Package>,
   row: Unsigned<Package>,
   stored: Package | undefined,
+  isInstall = false,
 ): Promise<Unsigned<Package>> {
   const read = await findVersionRead(packages, row, stored);
-  const settled = read && (await withApprovedUpdates(packages, read));
-  if (!settled || settled === read) return row;
+  if (!read || !(await isForUserToApprove(packages, read))) return row;
+  const approved = await readLastApproved(packages, row.packageId);
+  if (!approved && (isInstall || row.activePackageVersionId)) return row;
+  const settled = approved ?? { ...read, versionFollowRange: undefined };
   const unchanged = UPDATE_SETTINGS.filter((name) => deepEqual(row[name], read[name]));
   return { ...row, ...Object.fromEntries(unchanged.map((name) => [name, settled[name]])) };
+}
+
+/** Whether the user is an Admin, and none has signed the row. */
+async function isForUserToApprove(packages: Table<Package>, row: Package): Promise<boolean> {
+  const dataContext = await dataContextOfTable(packages);
+  const { groupId, userContext } = dataContext;
+  if (!groupId || (await isPackageRowAdminSigned(row, dataContext))) return false;
+  const { roles } = await followerOf(dataContext).current();
+  return (roles.get(userContext.userId) ?? 0) >= GroupMemberRole.Admin;
 }
 
 /** Others may have replaced or deleted it since. None for a row of another store: whoever copies that means it. */

@@ -87,6 +87,11 @@ const DETAILS = [
   'followVersionTags',
 ] as const;
 
+export interface PackageSaveOptions extends SaveOptions {
+  /** Approves the updates too of an app that is new to the group's Admins. */
+  isInstall?: boolean;
+}
+
 /** The packages that a store knows, and the version of each that it has selected. */
 export class PackagesTable extends Table<Package> {
   /** Skips the local write check. */
@@ -98,10 +103,13 @@ export class PackagesTable extends Table<Package> {
   }
 
   @ProxyClientTableMethodCalls()
-  async signAndSave(given: Unsigned<Package>, options?: SaveOptions): Promise<Package> {
+  async signAndSave(
+    given: Unsigned<Package>,
+    { isInstall, ...options }: PackageSaveOptions = {},
+  ): Promise<Package> {
     const stored = await this.get(given.packageId);
-    const row = this.groupId ? await keepApprovedUpdates(this, given, stored) : given;
-    const writtenAt = options?.writtenAt ?? (stored && timeOfDetails(stored, row));
+    const row = this.groupId ? await keepApprovedUpdates(this, given, stored, isInstall) : given;
+    const writtenAt = options.writtenAt ?? (stored && timeOfDetails(stored, row));
     const unsigned = { signature: '', ...row };
     const saveOptions = { ...options, writtenAt };
     const saved = await stampSignAndSave(this, signerSlot.get(), unsigned, saveOptions, stored);
