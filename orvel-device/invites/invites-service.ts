@@ -25,6 +25,7 @@ import { Outbox } from './outbox';
 import { applyMessage, openMessage } from './receiving';
 import {
   decideOpenRequests,
+  declineForFormerAdmin,
   renewInvites,
   revokeInvitesOfRemoved,
   takeEarlyApprovals,
@@ -157,6 +158,7 @@ export class InvitesService {
   #keepUp(): void {
     const keepUp = async () => {
       await tidyInvites(this.context);
+      await declineForFormerAdmin(this.context);
       await decideOpenRequests(this.context);
       await takeEarlyApprovals(this.context);
       if (!this.#isDisposed) await this.#outbox.sendAll({ mayScan: false });

@@ -1,7 +1,9 @@
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
+import { getGroupAuthority, groupSigner, isGroupMember } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
+import { membershipOf } from '../../sdk/data/groups/members';
+import { hasLeft } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
@@ -46,6 +48,35 @@ export async function isInGroup(userContext: UserContext, groupId: string): Prom
 /** Whoever has asked would go on waiting for somebody who can let nobody in any more. */
 export const MAY_NOT_APPROVE =
   'Only Admin or higher members can approve group joins. Deny the request, so that they can ask one of them.';
+
+export const ASK_ANOTHER_ADMIN =
+  'Whoever made this link is no Admin of the group any more. Ask another Admin for a new one.';
+
+/**
+ * Whether the user can let nobody into the group any more, and no device may know better. What an Admin has said of them
+ * falls if another had removed that one first, so it takes the founder's word, or two of them.
+ */
+export async function isFormerAdmin(
+  { heard, network, userContext }: InviteContext,
+  groupId: string,
+): Promise<boolean> {
+  const { userId } = userContext;
+  if (!userContext.groupIds().includes(groupId)) return false;
+  const authority = await getGroupAuthority(userContext, groupId);
+  const { founderUserId = '', roles } = authority;
+  const isAdmin = (id: string) => (roles.get(id) ?? GroupMemberRole.None) >= GroupMemberRole.Admin;
+  const own = await membershipOf(userContext.getDataContext(groupId), userId);
+  if (!own || isAdmin(userId) || !(await heard.has([userId]))) return false;
+  const isByFounder = groupSigner(authority, own)?.signer === founderUserId;
+  if (hasLeft(own) || (isByFounder && own.role < GroupMemberRole.Admin)) return true;
+  // Their devices name the stores that they let us read.
+  const shutOutBy = network.connectionManager
+    .getLinks()
+    .filter(({ device, peerStoreIds }) => isAdmin(device.userId) && peerStoreIds)
+    .flatMap(({ device, peerStoreIds }) => (peerStoreIds?.includes(groupId) ? [] : device.userId));
+  const isShutOut = shutOutBy.includes(founderUserId) || new Set(shutOutBy).size > 1;
+  return isShutOut || heard.hasFromAdmin(groupId);
+}
 
 /** The group, if the user may give that role in it. */
 export async function groupToInviteTo(

@@ -7,7 +7,7 @@ import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
-import { inviteContextOf } from '../../test/support/invite-context';
+import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
   foundGroup,
@@ -20,10 +20,11 @@ import { converge } from '../../test/support/synced-stores';
 import { trackedStoreOf } from '../store/past-versions';
 import { noteReading } from '../sync/apply/heard-since';
 import { inviteIdOf } from './invite-rows';
-import { revoke } from './issuing';
+import { issueGroupLink, revoke } from './issuing';
 import { applyMessage } from './receiving';
+import { declineForFormerAdmin } from './upkeep';
 
-const { None, Admin, Writer } = GroupMemberRole;
+const { None, Admin, Writer, Reader } = GroupMemberRole;
 
 /** Ben, an Admin, has invited Dan to Ann's group. */
 async function inviteByBen() {
@@ -97,4 +98,41 @@ test('a yes waits for whoever may know that the removal of its sender does not c
   noteReading(store, { ...ann.user, deviceId: newid() }, store.log.latestAppliedAt());
   assert.ok((await accept()).reply);
   assert.equal(await statusOf(), 'revoked');
+});
+
+test('whoever asks by the link of a former Admin is told to ask another, once no device can know better', async () => {
+  for (const { event, signer, role = None, tellers = [], isSure } of [
+    { event: 'he is an Admin', isSure: false },
+    { event: 'he has left', signer: 'ben', isSure: true },
+    { event: 'the founder has removed him', signer: 'ann', isSure: true },
+    { event: 'the founder has given him another role', signer: 'ann', role: Writer, isSure: true },
+    { event: 'another Admin has removed him', signer: 'mo', isSure: false },
+    { event: 'only that one shuts him out', signer: 'mo', tellers: ['mo'], isSure: false },
+    { event: 'the founder does too', signer: 'mo', tellers: ['ann'], isSure: true },
+  ] as const) {
+    const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Mo')];
+    const people = { ann, ben, mo };
+    const group = await foundGroup(ann);
+    const { dataContextId: groupId } = group;
+    await addMember(group, mo, Admin);
+    const bens = await joinGroup(group, ben, Admin);
+    const context = inviteContextOf(ben, { hasFromAdmin: async () => false });
+    const links = tellers.map((name) => ({ device: people[name].user, peerStoreIds: [] }));
+    Object.assign(context.network.connectionManager, { getLinks: () => links });
+    const terms = { groupId, role: Reader, mode: 'approve', uses: 'unlimited' } as const;
+    const { token } = await issueGroupLink(context, terms);
+    const ask = async (name: string) =>
+      context.rows.get(await askByLink(context, token, newIdentity(name)));
+    const early = (await ask('Early'))!;
+    if (signer) {
+      const { groupMemberId } = (await GroupMembers(bens).findOne({ userId: ben.userId }))!;
+      const about = { groupMemberId, signedAt: Date.now() + 5000, deleted: role === None };
+      await GroupMembers(bens).save(signedMembership(groupId, people[signer], ben, role, about));
+    }
+
+    await declineForFormerAdmin(context);
+    const { status, deliveryState } = (await context.rows.get(early.inviteId))!;
+    const expected = isSure ? ['declined', 'queued', undefined] : ['pending', undefined, 'pending'];
+    assert.deepEqual([status, deliveryState, (await ask('Late'))?.status], expected, event);
+  }
 });

@@ -42,7 +42,15 @@ import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from '.
 import { readMembership } from './known-membership';
 import { isGrantOf } from './letting-in-again';
 import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
-import { groupToInviteTo, isInGroup, join, MAY_NOT_APPROVE, roleOf } from './membership';
+import {
+  ASK_ANOTHER_ADMIN,
+  groupToInviteTo,
+  isFormerAdmin,
+  isInGroup,
+  join,
+  MAY_NOT_APPROVE,
+  roleOf,
+} from './membership';
 import { withdrawGrant } from './taking-back';
 
 export interface ReceivedMessage<Message = InviteMessage> {
@@ -209,6 +217,7 @@ async function whyRefused(
   if (await isRevoked(context, link)) return REVOKED;
   if (link.status === 'expired' || isOverdue(link)) return 'This invite has expired.';
   if (link.status !== 'pending') return 'This invite has already been used.';
+  if (link.groupId && (await isFormerAdmin(context, link.groupId))) return ASK_ANOTHER_ADMIN;
   const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
   return role === GroupMemberRole.None ? 'You cannot join this group.' : undefined;
 }

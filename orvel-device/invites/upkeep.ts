@@ -9,10 +9,10 @@ import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { trackedStoreOf } from '../store/past-versions';
 import { hasLostKey } from './contacts';
-import { type InviteContext, partiesOf } from './invite-context';
+import { declineOf, type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
-import { admit, findOwnGroup, roleOf } from './membership';
+import { ASK_ANOTHER_ADMIN, admit, findOwnGroup, isFormerAdmin, roleOf } from './membership';
 import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
 import { settleEndedInvites, withdrawGrant } from './taking-back';
 
@@ -175,6 +175,22 @@ export async function decideOpenRequests(context: InviteContext): Promise<void> 
     await attempt(context, `decide request ${inviteId}`, async () => {
       const [request, link] = [await rows.get(inviteId), await rows.get(parentInviteId)];
       if (request?.status === 'pending' && link) await approveIfOpen(context, request, link);
+    });
+  }
+}
+
+/** Whoever asks by a link of the user would wait for somebody who can let nobody in any more. */
+export async function declineForFormerAdmin(context: InviteContext): Promise<void> {
+  const { rows } = context;
+  const waiting = { direction: 'in', type: 'group', status: 'pending' } as const;
+  for (const { inviteId, groupId, parentInviteId } of await rows.table.list(waiting)) {
+    if (!groupId || !parentInviteId) continue;
+    await attempt(context, `decline request ${inviteId}`, async () => {
+      const request = await rows.get(inviteId);
+      if (request?.status !== 'pending' || !(await isFormerAdmin(context, groupId))) return;
+      const answer = await declineOf(context, request, ASK_ANOTHER_ADMIN);
+      const note = 'You are no Admin of this group any more. They are told to ask another one.';
+      await rows.resolve(request, 'declined', { ...answer, note }, UNASKED);
     });
   }
 }
