@@ -14,19 +14,21 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { isOwnBuild } from '../../sdk/package-loading/users-choice';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { notesMetaData } from '../../test/support/notes-table';
-import { packageRow } from '../../test/support/package-rows';
+import { packageRow, packageVersionRow } from '../../test/support/package-rows';
 import {
   addMember,
   foundGroup,
@@ -760,6 +762,42 @@ test('keeping a profile against a forged one leaves it signed by its owner', asy
       assert.deepEqual(await Users(dataContext).get(userId), profile);
     }
   }
+});
+
+test("to keep a Writer's app neither approves its updates nor passes its draft off as the user's own", async () => {
+  const { bob, a, b, group } = await groupOf(Writer);
+  const app = await Packages(b.dataContext).signAndSave(
+    packageRow({ updateUrl: 'https://bob.test', versionFollowRange: 'latest' }),
+  );
+  const { packageId } = app;
+  const draft = await PackageVersions(b.dataContext).signAndSave(
+    packageVersionRow({ packageId, versionTag: 'dev' }),
+  );
+  await converge(a, b);
+  const signedAt = Date.now() + 1000;
+  const { packageVersionId } = draft;
+  const attempts = [
+    ['Packages', packageId, { ...app, activePackageVersionId: packageVersionId, signedAt }],
+    ['PackageVersions', packageVersionId, { ...draft, versionTag: 'stable', signedAt }],
+  ] as const;
+  const changes = attempts.map(([tableName, recordId, row]) => {
+    const value = addSignatureToObject(row, bob.keys.secretKey);
+    return forgeChange({ tableName, recordId, value }, signedAt);
+  });
+  await a.receive(changes, b);
+  const entries = await a.sync.recovery.list();
+  assert.equal(entries.length, 2);
+  for (const entry of entries) {
+    assert.equal((await a.sync.recovery.resolve(entry, 'keepLocal')).success, true);
+  }
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    const kept = await Packages(dataContext).get(packageId);
+    assert.deepEqual([kept?.updateUrl, kept?.versionFollowRange], [app.updateUrl, undefined]);
+  }
+  const version = (await PackageVersions(group).get(packageVersionId))!;
+  assert.equal(version.versionTag, 'dev');
+  assert.equal(await isOwnBuild(version, group.userContext), false);
 });
 
 test('an old name that a Reader passes on goes again as soon as its owner hears of it', async () => {

@@ -1,4 +1,9 @@
+import type { DataContext } from '../../../sdk/context/data-context';
 import type { SyncRecoveryEntry } from '../../../sdk/data/changes/recovery-entry';
+import { keepApprovedUpdates } from '../../../sdk/data/packages/approval';
+import { noteAuthor } from '../../../sdk/data/packages/dev-build';
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import type { Row } from '../../../sdk/orm/types';
 import { deepEqual } from '../../../sdk/util/deep-equal';
 import type { Commit } from '../../store/commit';
@@ -24,7 +29,7 @@ export async function keepLocal(
 ): Promise<void> {
   const { queued, kept, lost } = disputeOf(source.rows, entry);
   if (!kept?.stored) throw new Error('This device has no row to keep');
-  const row = asNewVersion(context, kept, kept.stored);
+  const row = await asNewVersion(context, kept, kept.stored);
   await passCheck(context, kept, row, []);
   if (lost?.stored) await passCheck(context, lost, undefined, [row]);
   await source.write((commit) => {
@@ -63,12 +68,34 @@ export function ignoreLocal({ store }: SyncContext, entry: SyncRecoveryEntry): v
  * In a group a signed row counts from its signing, so it must be signed again to overrule others.
  * A profile has no signing time, and only its owner's signature holds for it.
  */
-function asNewVersion({ store, rules }: SyncContext, record: RecordState, stored: Row): Row {
-  const isDated = record.rows.metaData.fields.some(({ name }) => name === 'signedAt');
-  if (!store.groupId || !isDated || !isSignedRow(record.rows, stored)) return { ...stored };
+async function asNewVersion(
+  { dataContext, store, rules }: SyncContext,
+  record: RecordState,
+  stored: Row,
+): Promise<Row> {
+  const { rows } = record;
+  const isDated = rows.metaData.fields.some(({ name }) => name === 'signedAt');
+  if (!store.groupId || !isDated || !isSignedRow(rows, stored)) return { ...stored };
   if (!rules.resign) throw new Error('This device cannot sign the row again');
+  const row = await withoutApproval(dataContext, rows.tableName, stored);
   const signedAt = Math.ceil(nextWriteTime(record, store.log.table.clock.tick()));
-  return rules.resign({ ...stored, signedAt }, record.tableName);
+  return rules.resign({ ...row, signedAt }, record.tableName);
+}
+
+/** The user's signature must neither approve the updates of a Writer's app, nor pass a Writer's draft off as the user's own. */
+async function withoutApproval(
+  dataContext: DataContext,
+  tableName: string,
+  row: Row,
+): Promise<Row> {
+  if (tableName === 'Packages') {
+    const app = row as Package;
+    return keepApprovedUpdates(Packages(dataContext), app, app);
+  }
+  if (tableName !== 'PackageVersions') return row;
+  const { userContext } = dataContext;
+  const me = await userContext.getMe();
+  return noteAuthor(row as PackageVersion, userContext.userId, me?.publicKey);
 }
 
 /** What every other device would refuse must not be reported as done here. */
