@@ -18,7 +18,14 @@ export function createUserContextContractProviderRouter(
   transport: IContractTransport,
   { userContext, remoteIdentity }: RemoteCaller,
 ): ContractProviderRouter {
-  const router = createContractProviderRouter(transport, {
+  // Only the user's own devices may subscribe. Whoever counts as one no more hears no more either, though the
+  // subscription lasts as long as the connection.
+  const toOwnDevices: IContractTransport = {
+    on: (channel, handler) => transport.on(channel, handler),
+    emit: async (channel, notification) =>
+      (await standing.current()) === 'self' ? transport.emit(channel, notification) : undefined,
+  };
+  const router = createContractProviderRouter(toOwnDevices, {
     context: remoteCallContext(userContext.userDataContext, remoteIdentity),
     authorizeCall: (call) =>
       authorizeRemoteContractCall(call, userContext, remoteIdentity, standing.current),

@@ -19,13 +19,19 @@ import { identityContractId } from '../../system/ids';
 import { GroupMemberRole, TrustLevel } from '../../system/levels';
 import { newid } from '../../util/ids';
 import { nextTurn } from '../../util/timers';
-import { CONTRACT_REQUEST_CHANNEL } from '../channels';
+import { CONTRACT_NOTIFY_CHANNEL, CONTRACT_REQUEST_CHANNEL } from '../channels';
 import { createContractProviderEndpoint } from '../provider/endpoint';
 import { type ContractResolverOptions, registerContractResolver } from '../provider/resolvers';
 import type { ContractRegistry } from '../registry/registry';
 import { registerSystemContract } from '../system-contracts';
 import { inProcessTransportPair } from '../transports';
-import type { ContractCall, ContractVersion, IContractTransport, ToolRunContext } from '../types';
+import type {
+  ContractCall,
+  ContractNotification,
+  ContractVersion,
+  IContractTransport,
+  ToolRunContext,
+} from '../types';
 import { createLocalUserContextContractProviderRouter, type LocalRouterOptions } from './local';
 import { createUserContextContractProviderRouter, handleContractCall } from './remote';
 import { isSelfTrustedContractCaller, verifyRemoteContractIdentity } from './remote-caller';
@@ -273,6 +279,28 @@ test("a connection's standing is read once, and follows every change behind it",
   assert.equal(userReads.mock.callCount(), 0);
   await trust(TrustLevel.Trusted);
   await assert.rejects(read(), /only tool runs/);
+});
+
+test('whoever is no longer trusted as the user hears nothing more of what they had subscribed to', async () => {
+  const friend = newIdentity('Friend');
+  await Users(host.personal).save({ ...friend.user });
+  const trust = (trustLevel: TrustLevel) =>
+    UserTrustLevels(host.personal).save({ userId: friend.userId, trustLevel });
+  const connection = connectionFrom(friend);
+  const heard: unknown[] = [];
+  connection.on(CONTRACT_NOTIFY_CHANNEL, (notification) => {
+    heard.push((notification as ContractNotification).value);
+  });
+  await trust(TrustLevel.Self);
+  const call = callerOver(connection);
+  await call(reports, 'event saved subscribe', { ...inGroup, subscriptionId: newid() });
+  for (const trustLevel of [TrustLevel.Self, TrustLevel.Known, TrustLevel.Self]) {
+    await trust(trustLevel);
+    reports.saved.emit(trustLevel);
+    // Whatever the answer, it comes after all that was sent before.
+    await call(reports, 'observable title get', inGroup).catch(() => {});
+  }
+  assert.deepEqual(heard, [TrustLevel.Self, TrustLevel.Self]);
 });
 
 test('what a group alone vouched for goes with the group', async () => {
