@@ -168,6 +168,22 @@ test('what a device shares is what it has said last, though we are still answeri
   await eventually(() => assert.deepEqual(link.sharedStoreIds, [TEST_GROUP_ID]));
 });
 
+test('a device is asked again what it shares when its answer may be older than what it has told meanwhile', async (t) => {
+  const a = await openDevice(t);
+  const answers = [[], [TEST_GROUP_ID]];
+  const link = a.engine.connect({
+    ...{ deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn, pause: nextTurn },
+    async call(call) {
+      if (call !== 'sync.stores') return { through: 0 };
+      if (answers.length === 2) await link.answer('sync.stores', { stores: [TEST_GROUP_ID] });
+      return { stores: answers.shift() };
+    },
+  });
+  await eventually(() => assert.equal(answers.length, 1));
+  await a.engine.syncNow();
+  assert.deepEqual(link.sharedStoreIds, [TEST_GROUP_ID]);
+});
+
 test('a device that is no partner hears nothing, and catches up at its poll', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const [a, b] = [await openDevice(t, { isPartner: () => false }), await openDevice(t)];

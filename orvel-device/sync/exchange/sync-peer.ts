@@ -51,8 +51,10 @@ export class PeerLink implements SyncLink {
   #ourStoreIds: readonly string[] = [];
   /** Absent until the peer has told. */
   #theirStoreIds: readonly string[] | undefined;
-  /** How often it has told. */
-  #tellingCount = 0;
+  /** What it has told last, as it came. */
+  #lastTelling: { stores: readonly string[] } | undefined;
+  /** Two that crossed on the way differed, and either may be the later. */
+  #isInDoubt = false;
   /** What the peer was last told; absent until it has been told anything. */
   #toldStoreIds: string | undefined;
   #isDisposed = false;
@@ -83,11 +85,12 @@ export class PeerLink implements SyncLink {
   async answer(name: SyncCall, request: unknown): Promise<unknown> {
     if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
     if (name === 'sync.stores') {
-      const { stores } = parseRequest(name, requestSchemas.stores, request);
-      const telling = ++this.#tellingCount;
+      const telling = parseRequest(name, requestSchemas.stores, request);
+      this.#lastTelling = telling;
       const readable = await this.#readableStoreIds();
       // It may have told more since, in an answer to us, and would not repeat that.
-      this.#share(readable, telling === this.#tellingCount ? stores : this.#theirStoreIds);
+      const isLast = telling === this.#lastTelling;
+      this.#share(readable, isLast ? telling.stores : this.#theirStoreIds);
       this.#toldStoreIds = this.#ourStoreIds.join();
       return { stores: this.#ourStoreIds };
     }
@@ -116,12 +119,15 @@ export class PeerLink implements SyncLink {
     void this.#askForGrants();
     void this.#askForLostRoles();
     // A stranger is sent nothing.
-    if (stores.join() === (this.#toldStoreIds ?? '')) return;
+    if (!this.#isInDoubt && stores.join() === (this.#toldStoreIds ?? '')) return;
     this.#toldStoreIds = stores.join();
     this.#share(stores, this.#theirStoreIds);
+    const before = this.#lastTelling;
     try {
       const answer = await ask(this.peer, 'sync.stores', { stores }, answerSchemas.stores);
-      this.#tellingCount++;
+      const crossing = this.#lastTelling === before ? answer : this.#lastTelling;
+      this.#isInDoubt = crossing?.stores.join() !== answer.stores.join(); // asked again at the next poll
+      this.#lastTelling = answer;
       this.#share(this.#ourStoreIds, answer.stores);
     } catch {
       this.#toldStoreIds = undefined; // told again at the next poll
