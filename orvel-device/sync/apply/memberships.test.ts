@@ -93,6 +93,30 @@ test('a removed Admin stays out, though they had put in themselves under a secon
   }
 });
 
+test('a removed Admin decides nothing more, though they had put the key of whoever removes them on their own row', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [eve, dan] = [newIdentity('Eve'), newIdentity('Dan')];
+  await joinGroup(group, ben, Admin);
+  await addMember(group, eve, Admin);
+  await addMember(group, dan, Writer);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  const { publicKey } = ben.keys;
+  const says = (member: Identity, role: GroupMemberRole, changes = {}) =>
+    membershipChange(signedMembership(groupId, eve, member, role, changes));
+  await a.receive([says(eve, Admin, { publicKey })], ben.user);
+  await converge(a, b);
+  await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, eve.userId));
+  await converge(a, b);
+  await a.receive([says(dan, None, { deleted: true })], ben.user);
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    const roles = [eve, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [None, Writer]);
+  }
+});
+
 test('nobody is back because whoever had removed them has a new key, or because they have left and have one', async () => {
   const identities = ['Ann', 'Ben', 'Eve'].map((name) =>
     anchored(newIdentity(name), anchorAt(name)),

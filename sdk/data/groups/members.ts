@@ -43,7 +43,7 @@ import {
 import { currentWriteTime } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
 import { settleApprovals, takesApprovals } from './approvals';
-import { isOver, markedAsReturn } from './membership';
+import { isForSignersKey, isOver, markedAsReturn } from './membership';
 import { pastVersionsOf, versionsOf, versionsSourceOf } from './versions-source';
 
 export { groupMembersTableName };
@@ -109,7 +109,6 @@ export class GroupMembersTable extends Table<GroupMember> {
       const settlement = { endsApprovals, endedUserIds };
       await settleApprovals(await dataContextOfTable(this), member, settlement);
     }
-    const signer = signerSlot.get();
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
@@ -121,7 +120,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const grant = markedAsReturn(version, known);
     const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
-    return stampSignAndSave(this, signer, grant, saveOptions, stored);
+    return stampSignAndSave(this, signMembership, grant, saveOptions, stored);
   }
 
   /** The role that counts. The window asks the host, which has checked every signature already. */
@@ -211,7 +210,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
     if (await this.endsOwnRole(removal)) return undefined; // others sign it too
     const writtenAt = timeOfRenewedRemoval(stored);
-    return stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
+    return stampSignAndSave(this, signMembership, removal, { writtenAt }, stored);
   }
 
   /**
@@ -226,7 +225,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const stored = await this.findOne(membershipFilter(own));
     if (signedAt >= (stored?.signedAt ?? 0)) return;
     const { deleted: _, ...grant } = own;
-    const signed = await signAsStored(this, signerSlot.get(), { ...grant, ...said, signedAt });
+    const signed = await signAsStored(this, signMembership, { ...grant, ...said, signedAt });
     await versionsSourceOf(this)?.addEarlierVersion(signed);
   }
 
@@ -297,6 +296,18 @@ export class GroupMembersTable extends Table<GroupMember> {
       `No signed profile for user ${userId} on this device: pass the member's publicKey`,
     );
   }
+}
+
+/**
+ * Whoever signs for another never names their own key as that member's, or it would pass for the member's own word. An
+ * Admin may have put it on their row, so that their removal is taken for a farewell.
+ */
+function signMembership(member: GroupMember, userId: string): GroupMember {
+  const sign = signerSlot.get();
+  const signed = sign(member, userId);
+  if (member.userId === userId || !isForSignersKey(signed)) return signed;
+  const { publicKey: _, ...others } = member;
+  return sign(others, userId);
 }
 
 export const GroupMembers = defineSystemTable({
