@@ -11,18 +11,13 @@ import {
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { readManifestHere } from '../../sdk/package-loading/bundles';
-import { runsSameAs, sharesUsersVariables } from '../../sdk/package-loading/same-code';
+import { type Owner, runsAsOwner, sharesUsersVariables } from '../../sdk/package-loading/same-code';
 import { ID_LENGTH } from '../../sdk/util/id-digits';
 import { hasIdForm, isid } from '../../sdk/util/ids';
 import { allowHosts } from '../http/secret-hosts';
 import { packageDataContexts } from './contexts';
 import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
 import { ownsPackageSecrets } from './same-package';
-
-interface Owner {
-  dataContextId: string;
-  publishPublicKey: string;
-}
 
 /** Nothing tells which of several packages the user meant, or none was here. */
 const NO_OWNER: Owner = { dataContextId: '', publishPublicKey: '' };
@@ -63,11 +58,7 @@ export async function mayUseSecret(
   await noted.ensureLoaded();
   const owner = noted();
   if (!owner) return ownsPackageSecrets(dataContext, packageId); // it was entered before owners were noted
-  if (owner.dataContextId === dataContextId) return true;
-  const store = packageDataContexts(userContext).find(
-    (other) => other.dataContextId === owner.dataContextId,
-  );
-  return runsSameAs(store, { packageId, ...owner }, dataContext);
+  return runsAsOwner(dataContext, packageId, owner);
 }
 
 async function findIntendedStore(

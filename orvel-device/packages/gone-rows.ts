@@ -38,12 +38,14 @@ export async function keepGoneRow<T extends Row>(
   await GoneRows(dataContext).save({ goneRowId: table.getRecordId(row), tableName, row, fileIds });
 }
 
-/** By id. One that has come back since is among them. */
+/** By id, and only those that name the file when one is given. One that has come back since is among them. */
 export async function goneRowsOf<T extends Row>(
   dataContext: DataContext,
   tableOf: TableOf<T>,
+  fileId?: string,
 ): Promise<Map<string, T>> {
   const { tableName } = tableOf(dataContext);
-  const kept = await GoneRows(dataContext).list({ tableName });
+  const naming = fileId && { fileIds: { $matchWords: fileId } };
+  const kept = await GoneRows(dataContext).list({ tableName, ...naming });
   return new Map(kept.map(({ goneRowId, row }) => [goneRowId, row as T]));
 }

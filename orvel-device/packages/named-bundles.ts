@@ -34,12 +34,9 @@ export async function restoreNamedBundles(
 /** Keeps a deleted file's row if it is a bundle of a version, and answers the packages that it belongs to. */
 export async function keepNamedBundle(dataContext: DataContext, file: FileRow): Promise<string[]> {
   // A version may have been deleted just before, and come back.
-  const gone = [...(await goneRowsOf(dataContext, PackageVersions)).values()];
+  const gone = await goneRowsOf(dataContext, PackageVersions, file.fileId);
   const $or = BUNDLE_KINDS.map((kind) => ({ [`${kind}BundleFileId`]: file.fileId }));
-  const naming = [
-    ...(await PackageVersions(dataContext).list({ $or })),
-    ...gone.filter((version) => bundleIdsOf(version).includes(file.fileId)),
-  ];
+  const naming = [...(await PackageVersions(dataContext).list({ $or })), ...gone.values()];
   if (naming.length > 0) await keepGoneRow(dataContext, Files, file);
   return naming.map(({ packageId }) => packageId);
 }

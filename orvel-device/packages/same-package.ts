@@ -5,7 +5,7 @@ import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
-import { runsSameAs } from '../../sdk/package-loading/same-code';
+import { runsAsOwner, runsSameAs } from '../../sdk/package-loading/same-code';
 import { otherDataContexts } from './contexts';
 
 /** Whether a package of this store may use a folder that the user has granted to it for that group. */
@@ -42,14 +42,8 @@ export async function ownsPackageSecrets(
   });
   await owner.ensureLoaded();
   const known = owner();
-  // What runs in the personal store is the user's own choice.
-  const others = groupId ? otherDataContexts(dataContext) : [];
-  if (known.dataContextId) {
-    if (!groupId || known.dataContextId === dataContextId) return true;
-    const store = others.find((other) => other.dataContextId === known.dataContextId);
-    return runsSameAs(store, { packageId, ...known }, dataContext);
-  }
-  for (const other of others) {
+  if (known.dataContextId) return runsAsOwner(dataContext, packageId, known);
+  for (const other of groupId ? otherDataContexts(dataContext) : []) {
     const row = await readPackageWithSecrets(other, packageId);
     if (row?.activePackageVersionId && !(await runsSameAs(other, row, dataContext))) return false;
   }

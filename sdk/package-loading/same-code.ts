@@ -12,7 +12,8 @@ import { deepEqual } from '../util/deep-equal';
 import { readPackageVersion } from './package-load';
 import { isOwnBuild } from './users-choice';
 
-type Owner = Pick<Package, 'publishPublicKey'> & { dataContextId: string };
+/** The package for which something was noted as the user's, and the store that it is in. */
+export type Owner = Pick<Package, 'publishPublicKey'> & { dataContextId: string };
 
 /**
  * Whether a package of this store may use the variables that the user keeps under its id for all stores. They belong to
@@ -23,8 +24,8 @@ export async function sharesUsersVariables(
   dataContext: DataContext,
   packageId: string,
 ): Promise<boolean> {
-  const { groupId, dataContextId, userContext } = dataContext;
-  const { userId, userDataContext, groupDataContexts } = userContext;
+  const { groupId, userContext } = dataContext;
+  const { userDataContext } = userContext;
   const own = await Packages(userDataContext).get(packageId);
   const noted = userVar<Owner>(`packageVariablesOwner_${packageId}`, {
     decision: UNASKED,
@@ -37,9 +38,20 @@ export async function sharesUsersVariables(
   // Until the user's own package has used one, it takes them from nobody for good.
   if (owner && !(own && groupId) && !deepEqual(owner, noted()))
     await updateVariable(noted, () => owner);
-  if (!groupId || !owner || owner.dataContextId === dataContextId) return true;
+  return !owner || runsAsOwner(dataContext, packageId, owner);
+}
 
+/** Whether the package of this store is the one that was noted, or runs the same code. */
+export async function runsAsOwner(
+  dataContext: DataContext,
+  packageId: string,
+  owner: Owner,
+): Promise<boolean> {
+  const { groupId, dataContextId, userContext } = dataContext;
+  // What runs in the personal store is the user's own choice.
+  if (!groupId || owner.dataContextId === dataContextId) return true;
   await packageLoaderOf(dataContext).loadsSettled(packageId); // start hooks may ask before it counts as running
+  const { userId, userDataContext, groupDataContexts } = userContext;
   const isOwn = owner.dataContextId === userId;
   const store = isOwn ? userDataContext : groupDataContexts.get(owner.dataContextId);
   return runsSameAs(store, { packageId, ...owner }, dataContext);
