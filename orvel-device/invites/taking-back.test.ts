@@ -253,13 +253,13 @@ class Leaders {
     const grant = { groupId, userId, publicKey: keys.publicKey, role };
     const groupMemberId = deterministicGroupMemberId(groupId, userId);
     const removedAt = await ownRemovalOf(context.userContext, groupId, userId);
-    await members.signAndSave({ ...grant, groupMemberId });
-    this.#pass(1);
+    const { signedAt = 0 } = await members.signAndSave({ ...grant, groupMemberId });
     const nonce = newInviteNonce();
     return context.rows.add({
       ...{ inviteId: inviteIdOf.issued(nonce), nonce, groupId, role, epoch: 0 },
       ...{ direction: 'out', type: 'group', mode: 'direct', counterpart: senderOf(this.dan) },
       removedAt,
+      createdAt: new Date(signedAt),
       expiresAt: new Date(Date.now() + 7 * DAY_MS),
     });
   }
