@@ -1,3 +1,4 @@
+import { authorityOf } from '../../../sdk/data/authority/authority';
 import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
 import { Devices } from '../../../sdk/data/devices/devices';
 import { isOver } from '../../../sdk/data/groups/membership';
@@ -98,14 +99,7 @@ export async function judgesOf(
   return {
     isOneHeardSince(word) {
       if (isOwn(word)) return true;
-      const signer = members.find(({ key }) => key === word.signingKey);
-      // The removal by somebody who has led for longer stands, even if the signer has removed them too: see `leadersOf`.
-      const inCharge = judgesOn(word).filter(
-        ({ key, ledSince, present }) =>
-          mayRemove(present.role, word) ||
-          (ledSince < (signer?.ledSince ?? 0) && present.since > heardFrom(store, key)),
-      );
-      const names = [...ownDevices, ...inCharge.map(({ key }) => key)];
+      const names = [...ownDevices, ...judgesOn(word).map(({ key }) => key)];
       return names.length === 0 || names.some(isHeardSince(word));
     },
     areAllHeardSince(word) {
@@ -125,39 +119,24 @@ interface MemberByOthers {
   readonly userId: string;
   readonly key: string;
   readonly role: GroupMemberRole;
-  readonly ledSince: number;
-  /** Going by what everybody has said, and since when this device knows it. */
-  readonly present: { readonly role: GroupMemberRole; readonly since: number };
 }
 
 async function membersByOthers(
   group: GroupStore,
   signingKeys: ReadonlySet<string>,
 ): Promise<MemberByOthers[]> {
-  const { log } = group.store;
   const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
-  const { authority, leaders } = await Memberships.of(group, []);
+  const authority = await authorityOf(group.dataContext);
   const memberships = [...userIdsOfAdmins].map((userId) => {
     const versions = byUserId.get(userId) ?? [];
     const byOthers = versions.filter(({ signingKey }) => !signingKeys.has(signingKey));
-    return { userId, versions, byOthers: membershipAmong(byOthers, authority) };
+    return membershipAmong(byOthers, authority);
   });
-  const leadersByOthers = leadersOf(
-    authority.founderKey,
-    memberships.map(({ byOthers }) => byOthers),
-  );
-  return memberships.flatMap(({ userId, versions, byOthers }) => {
-    const counted = countedVersions(byOthers, leadersByOthers);
-    const latest = counted.at(-1);
+  const leaders = leadersOf(authority.founderKey, memberships);
+  return memberships.flatMap((versions) => {
+    const latest = countedVersions(versions, leaders).at(-1);
     if (!latest?.key || isOver(latest)) return [];
-    const { key, role } = latest;
-    const ledSince = counted.find((version) => version.role >= GroupMemberRole.Admin)?.signedAt;
-    const standing = countedVersions(membershipAmong(versions, authority), leaders).at(-1);
-    const isIn = standing?.key === key && !isOver(standing);
-    const present = {
-      role: isIn ? standing.role : GroupMemberRole.None,
-      since: standing ? log.signedRowCameAt(standing.changeId) : 0,
-    };
-    return { userId, key, role, ledSince: ledSince ?? 0, present };
+    const { key, role, userId } = latest;
+    return { userId, key, role };
   });
 }
