@@ -283,6 +283,10 @@ test("a package without a screen says why; a member is asked before a group's ap
   await app.page.getByRole('option', { name: /^Reading Notes/ }).click();
   await app.see('Open the apps of Reading Room?');
   await reviewScreen(app.page, 'consent-to-apps');
+  await founder.call('setRole', groupId, app.user.userId);
+  await app.see('You are no longer a member of Reading Room');
+  await admit(founder, groupId, laptop, GroupMemberRole.Admin);
+  await app.see('Open the apps of Reading Room?');
   await app.goTo(`package-nav/${notes.packageId}/below-no-app`);
   await app.button('Close New Tab').waitFor();
   await app.reload(); // an open tab runs nothing either
@@ -300,4 +304,7 @@ test("a package without a screen says why; a member is asked before a group's ap
   await app.reload();
   await app.see('You are no longer a member of Reading Room');
   await reviewScreen(app.page, 'removed-member');
+  await app.button('Apps').click();
+  await app.see(/^You are no longer a member of Reading Room\. /);
+  await reviewScreen(app.page, 'apps-of-removed-member');
 });

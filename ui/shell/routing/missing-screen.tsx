@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
+import { useIsFormerMember } from '../../clients/former-member';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { allPackages } from '../../navigation/apps/all-packages';
 import {
@@ -14,10 +15,12 @@ export function MissingScreen({ packageId }: { packageId: string }) {
   const [tryCount, setTryCount] = useState(0);
   // Its rows may be on their way still. Whatever comes of them makes this entry anew.
   const entry = useObservable(allPackages)[0].find((it) => it.packageId === packageId);
+  const isFormerMember = useIsFormerMember();
   const reason = usePromise(() => explainMissingRoutes(packageId), undefined, [
     packageId,
     tryCount,
     entry,
+    isFormerMember,
   ]);
   const retry = () => setTryCount(tryCount + 1);
   if (!reason) return <LoadingIndicator />;
