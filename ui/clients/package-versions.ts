@@ -147,6 +147,14 @@ async function mayLeaveSandbox(version: PackageVersion): Promise<boolean> {
   return state?.running?.executionMode === 'privileged' || acceptsAllRights(`v${version.version}`);
 }
 
+/** Of the version that runs, or else of the one that is chosen: it may be stopped for that very reason. */
+export async function isPackagePrivileged(packageId: string): Promise<boolean> {
+  const { requested, state } = (await packagesContract.tools.getPackage({ packageId })).package;
+  if (state?.running) return state.running.executionMode === 'privileged';
+  const version = requested && (await PackageVersions().get(requested.packageVersionId));
+  return version !== undefined && !(await isSandboxed(version));
+}
+
 /** False for a version whose files have yet to come: nobody can tell. */
 async function isSandboxed({ packageBundleFileId }: PackageVersion): Promise<boolean> {
   try {
