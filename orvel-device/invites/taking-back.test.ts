@@ -414,6 +414,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, dan declines laptop',
       Writer,
     ],
+    [
+      'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, laptop revokes',
+      Writer,
+    ],
     // He has said yes to a device that had yet to hear that the invite was revoked, or that it had run out.
     ['ann invites 40, meet ann+laptop, laptop revokes ann, dan accepts ann', None],
     ['ann invites 40, meet ann+laptop, laptop waits, dan accepts ann', Writer],
@@ -657,6 +661,8 @@ test('whoever has declined one of two invites is not told of as back after a rem
   for (const [steps, outcome] of [
     ['ann invites 40, bob invites 20, meet, dan declines ann, dan accepts bob', undefined],
     ['bob invites 20, dan accepts bob, meet, ann removes, bob invites 20', 'back'],
+    // Bob had heard of it.
+    ['bob invites 20, dan accepts bob, meet, ann removes, meet, bob invites 20', undefined],
   ] as const) {
     const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
     await leaders.found(steps);
@@ -672,6 +678,14 @@ test('whoever gives a role to somebody whom another Admin had removed is told th
     [`${isMember}, bob removes, ann gives 40`, 'removed'],
     [`${isMember}, bob removes, ann gives 60`, 'removed'],
     ['ann invites 20, dan accepts ann, meet, bob removes, ann gives 60', 'removed'],
+    // Her own device has signed the removal again, for he was an Admin by a date after it.
+    [`${isMember}, bob removes, ann appoints 60, ann gives 60`, 'removed'],
+    [`${isMember}, laptop removes, ann gives 40`, undefined],
+    // What is left once he has declined her invite is no role that she has given.
+    [
+      'bob invites 20, dan accepts bob, ann invites 40, meet ann+bob, bob removes, dan declines ann',
+      undefined,
+    ],
     [`${isMember}, ann gives 60, bob removes`, undefined],
     [`${isMember}, ann gives 40, meet, bob removes`, undefined],
     [`${isMember}, bob removes, ann gives 40, ann removes`, undefined],
