@@ -173,34 +173,41 @@ for (const end of ['they are removed again', 'the inviter is'] as const) {
   });
 }
 
-test('whoever was no Admin any more is told whom they have removed or let in for nothing, until an Admin has done it', async () => {
-  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const group = await foundGroup(ann);
-  const atAnn = GroupMembers(group);
-  await joinGroup(group, ben, GroupMemberRole.Admin);
-  const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
-  const { groupMemberId } = await addMember(group, dan, GroupMemberRole.Reader);
-  const [a, b] = [
-    await openGroupStore(ann, group.dataContextId),
-    await openGroupStore(ben, group.dataContextId),
-  ];
-  await converge(a, b);
-  const notifications = ownNotifications(ben.userContext);
-  const stop = announceMembershipNews(ben.userContext, notifications);
-  const isTold = (titles: string[]) =>
-    eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
-  const role = GroupMemberRole.Writer;
-  await atAnn.signAndSave({ ...(await atAnn.findOne({ userId: ben.userId }))!, role });
-  await GroupMembers(b.dataContext).delete(groupMemberId);
-  await addMember(b.dataContext, eve, GroupMemberRole.Reader);
-  await converge(a, b);
-  await isTold(['Dan is still in Group', 'Eve is not in Group']);
-  await atAnn.delete(groupMemberId);
-  await addMember(group, eve, GroupMemberRole.Reader);
-  await b.pullFrom(a);
-  await isTold([]);
-  await stop();
-});
+for (const isKilled of [false, true]) {
+  test(`whoever was no Admin any more is told ${isKilled ? 'at the next start ' : ''}whom they have removed or let in for nothing, until an Admin has done it`, async () => {
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const group = await foundGroup(ann);
+    const atAnn = GroupMembers(group);
+    await joinGroup(group, ben, GroupMemberRole.Admin);
+    const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
+    const { groupMemberId } = await addMember(group, dan, GroupMemberRole.Reader);
+    const [a, b] = [
+      await openGroupStore(ann, group.dataContextId),
+      await openGroupStore(ben, group.dataContextId),
+    ];
+    await converge(a, b);
+    const notifications = ownNotifications(ben.userContext);
+    let stop = announceMembershipNews(ben.userContext, notifications);
+    const isTold = (titles: string[]) =>
+      eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
+    const role = GroupMemberRole.Writer;
+    await atAnn.signAndSave({ ...(await atAnn.findOne({ userId: ben.userId }))!, role });
+    await GroupMembers(b.dataContext).delete(groupMemberId);
+    await addMember(b.dataContext, eve, GroupMemberRole.Reader);
+    const app = packageRow({ name: 'Notes', activePackageVersionId: newid() });
+    await Packages(b.dataContext).signAndSave(app);
+    if (isKilled) await stop();
+    await converge(a, b);
+    if (isKilled) stop = announceMembershipNews(ben.userContext, notifications);
+    await isTold(['Dan is still in Group', 'Eve is not in Group', 'Notes is not in Group']);
+    await atAnn.delete(groupMemberId);
+    await addMember(group, eve, GroupMemberRole.Reader);
+    await Packages(group).signAndSave(app);
+    await b.pullFrom(a);
+    await isTold([]);
+    await stop();
+  });
+}
 
 for (const role of [GroupMemberRole.Reader, GroupMemberRole.Admin]) {
   test(`whoever gives the role ${role} to somebody whom another Admin had removed is told, until they are back`, async (t) => {

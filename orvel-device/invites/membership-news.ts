@@ -33,9 +33,11 @@ import { Users } from '../../sdk/data/users/users';
 import type { DataFilter } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { Allowance } from '../../sdk/util/allowance';
+import { groupBy } from '../../sdk/util/group-by';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
+import type { CommitSummary } from '../store/commit';
 import { trackedStoreOf } from '../store/past-versions';
 import { grantEndedByOthers } from './ended-grant';
 import { findDoubtfulGuests } from './lost-roles';
@@ -44,6 +46,8 @@ import { findUnheardApp, findUnheardDecision } from './unheard-decisions';
 /** For each link and contact, and for all strangers together: these can make up any number of names. */
 const ANNOUNCED_AN_HOUR = 20;
 const HOUR_MS = 3_600_000;
+
+type RecordIds = CommitSummary['recordIdsByTableName'];
 
 /**
  * Notifies the user of each invite and request that waits for their decision, until they have made
@@ -217,6 +221,7 @@ export function announceMembershipNews(
       if (userContext.disposed) return;
       const store = userContext.getDataContext(groupId);
       await followDecisions(store);
+      tellOfUnheard(store, await latestRecordIds(store));
       const own = await membershipOf(store, userId);
       const removal = own && isOver(own) ? own : undefined;
       if (own && !hasLeft(own))
@@ -226,6 +231,13 @@ export function announceMembershipNews(
     for (const invite of await Invites(userDataContext).list(waiting)) {
       inTurn(() => followInvite(invite));
     }
+  }
+
+  function tellOfUnheard(store: DataContext, recordIdsByTableName: RecordIds): void {
+    for (const groupMemberId of recordIdsByTableName.get(groupMembersTableName) ?? [])
+      inTurn(() => tellIfUnheard(store, groupMemberId));
+    for (const packageId of recordIdsByTableName.get(Packages(store).tableName) ?? [])
+      inTurn(() => tellIfAppIsUnheard(store, packageId));
   }
 
   /** Two Admins who are apart can each decide what the other would not have. */
@@ -355,15 +367,10 @@ export function announceMembershipNews(
     followed.add(store);
     const tracked = await trackedStoreOf(GroupMembers(store));
     const stop = tracked?.onCommit(({ recordIdsByTableName, isLocal }) => {
-      const packageIds = recordIdsByTableName.get(Packages(store).tableName);
-      if (packageIds) reviewAdvice(store);
-      if (!isLocal) {
-        for (const packageId of packageIds ?? [])
-          inTurn(() => tellIfAppIsUnheard(store, packageId));
-      }
-      const writtenIds = recordIdsByTableName.get(groupMembersTableName);
-      if (isLocal || !writtenIds) return;
-      for (const groupMemberId of writtenIds) inTurn(() => tellIfUnheard(store, groupMemberId));
+      if (recordIdsByTableName.has(Packages(store).tableName)) reviewAdvice(store);
+      if (isLocal) return;
+      tellOfUnheard(store, recordIdsByTableName);
+      if (!recordIdsByTableName.has(groupMembersTableName)) return;
       const ownRole = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
       if (ownRole >= GroupMemberRole.Admin) inTurn(() => tellOfDoubtfulGuests(store));
     });
@@ -447,4 +454,18 @@ export function announceMembershipNews(
     for (const stop of stops) stop();
     return turns.idle();
   };
+}
+
+/** Those of the last hour in which the store took anything: the program may have ended before it told of them. */
+async function latestRecordIds(group: DataContext): Promise<RecordIds> {
+  const { log } = (await trackedStoreOf(GroupMembers(group))) ?? {};
+  const tableNames = [groupMembersTableName, Packages(group).tableName];
+  const changes = await log?.table.list({
+    tableName: { $in: tableNames },
+    appliedAt: { $gte: log.latestAppliedAt() - HOUR_MS },
+  });
+  const byTableName = groupBy(changes ?? [], ({ tableName }) => tableName);
+  return new Map(
+    [...byTableName].map(([name, ofTable]) => [name, new Set(ofTable.map((it) => it.recordId))]),
+  );
 }

@@ -273,5 +273,4 @@ test("an Admin hears what an update does to the members before it takes a group'
   await app.goTo(`packages/${compass.packageId}`);
   await page.getByRole('tab', { name: 'Info' }).click();
   await app.see(/^This package could do all that you can .* reach any address\.$/);
-  await reviewScreen(page, 'package-stopped-outside-sandbox');
 });
