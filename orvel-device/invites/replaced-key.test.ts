@@ -11,6 +11,7 @@ import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { inviteContextOf } from '../../test/support/invite-context';
 import {
@@ -99,12 +100,12 @@ test('whom an Admin had removed and let in again stays in when an unheard invite
   const change = { signedByKey: ben.keys.publicKey, secretKey: next.keys.secretKey };
   await resignGroupAuthority(b.dataContext, change);
   const peer = { ...b.asPeerOf(a), publicKey: next.keys.publicKey };
-  for (let round = 0; round < 3; round++) {
+  // Ann's device first asks Ben's anchors about his new key.
+  await eventually(async () => {
     await a.sync.fetchRekeyedProfile(peer);
     await a.sync.fetchLostGrants(peer);
-    await delay(50);
     await a.sync.settle();
-  }
-  await tidyInvites(anns);
-  assert.equal(await GroupMembers(group).roleOf(dan.userId), GroupMemberRole.Writer);
+    await tidyInvites(anns);
+    assert.equal(await GroupMembers(group).roleOf(dan.userId), GroupMemberRole.Writer);
+  });
 });
