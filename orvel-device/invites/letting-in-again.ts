@@ -115,14 +115,17 @@ export async function removeAgain(
   );
   if (member.deleted === false && !wasBackBefore) return;
   if (!inVain.some((invite) => isInPlaceOf(invite, own))) return;
-  const isLetInSince = words.some(
-    (word) =>
-      word !== own &&
-      isByUser(word) &&
-      word.meaning === 'grant' &&
-      timeOf(word) > removedAt &&
-      !isInVain(word),
-  );
+  // What they had given under an earlier key may not count here.
+  const isLetInSince =
+    invites.some((it) => it.status === 'accepted' && timeOfLettingIn(it) > removedAt) ||
+    words.some(
+      (word) =>
+        word !== own &&
+        isByUser(word) &&
+        word.meaning === 'grant' &&
+        timeOf(word) > removedAt &&
+        !isInVain(word),
+    );
   if (!isLetInSince) await GroupMembers(group).renewRemoval(member);
 }
 

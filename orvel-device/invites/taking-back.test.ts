@@ -550,6 +550,16 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 20, meet ann+laptop, dan declines ann laptop, laptop invites 20, meet ann+laptop, laptop revokes, dan accepts laptop, bob waits, bob waits, bob waits, bob waits, bob waits',
       None,
     ],
+    // Bob has removed him too, of which only the end of his invite tells her.
+    [
+      'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, meet, bob removes, bob invites 40, dan declines bob, meet, ann invites 60, dan declines ann',
+      None,
+    ],
+    // Her laptop had yet to hear that she had removed him after Bob's invite, and has said what hers had left.
+    [
+      'ann invites 20, dan accepts ann, meet, laptop removes, meet laptop+bob, bob invites 20, dan accepts bob, meet ann+bob, ann removes, laptop invites 40, dan declines laptop, meet laptop+bob',
+      None,
+    ],
     // He has come by Bob's invite, and not by that of hers which had run out.
     [
       'ann invites 20, bob waits, bob waits, bob waits, bob waits, bob waits, bob waits, bob invites 20, bob revokes, dan accepts bob, meet laptop+bob, laptop invites 60, dan declines laptop',
@@ -710,7 +720,7 @@ test('whoever removes an Admin is told who is out with them, also once that Admi
   }
 });
 
-test('whoever others have let in stays when an Admin leaves', async (t) => {
+test('whoever others have let in stays when an Admin leaves, unless that one had removed them', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   for (const [steps, role] of [
     // Of the two roles that they have given while apart, the lower stands.
@@ -718,6 +728,11 @@ test('whoever others have let in stays when an Admin leaves', async (t) => {
     ['ann invites 20, dan accepts ann, meet, ann gives 60, bob gives 40, meet', Writer],
     // Bob's invite has come to nothing, and he has never heard of hers.
     ['ann invites 20, dan accepts ann, bob invites 40, dan declines bob', Reader],
+    // She had removed him once herself. Of Bob's removal, only the end of his invite tells her.
+    [
+      'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, meet, bob removes, bob invites 40, dan declines bob, meet',
+      None,
+    ],
   ] as const) {
     const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
     await leaders.found();

@@ -114,7 +114,7 @@ async function takeBack({
   const isOfInvite =
     standing?.meaning === 'change' && standing.grants.some(({ signer }) => signer === own.signer);
   const { None } = GroupMemberRole;
-  const end = endOfInvite(history.removedAt > 0);
+  const end = endOfInvite(history.hasRemoved(own.signer));
   const ownRole = authority.roles.get(own.signer) ?? None;
   if (isOfInvite && !history.givenBeside(own.signer) && ownRole >= member.role) {
     await members.signAndSave({ ...member, ...end }, UNASKED);
@@ -265,9 +265,10 @@ async function settle(
       (invite) =>
         hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
     ) && (await latestByLink(context, known))?.role !== own.version.role;
+  // On another device, which may also have yet to hear of a removal when it said what the invite had left.
   const isRefused = (grant: Word) =>
     grant.signer === own.signer &&
-    invites.some((invite) => invite.grantedAt && isGrantOf(invite, grant));
+    invites.some((it) => /declined|revoked/.test(it.status) && isGrantOf(it, grant));
   const inForce = own.grants.filter((grant) => history.isInForce(grant));
   const isOfRefused = inForce.length > 0 && inForce.every(isRefused);
   const isToEnd =

@@ -7,6 +7,7 @@ import {
 import { afterGranter } from '../../../sdk/data/groups/approvals';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import {
+  isAfterRemoval,
   isBackUnheard,
   isEndOfInvite,
   isOver,
@@ -71,7 +72,7 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
   const judges = await judgesOf(context, removals);
   const ready = removals.filter((removal) => judges.isOneHeardSince(removal));
   const areSigned = await signEach(renewer, ready, async (member) => {
-    if (ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
+    if (ownRole >= member.role && !isRemoval(member)) await members.renewRemoval(member);
   });
   return areSigned && ready.length === removals.length;
 }
@@ -209,7 +210,7 @@ async function endWordOf(
       const kept = { ...row, role };
       const writtenAt = timeOfTakingBack(word);
       await members.signAndSave(kept, { writtenAt, ...afterGranter(kept, grant) });
-    } else if (isWhole && isEndOfInvite(row)) {
+    } else if (isWhole && isEndOfInvite(row) && !isAfterRemoval(row)) {
       await members.signAndSave(row, UNASKED); // it ends nothing that others have given, of which we may have yet to hear
     } else if (isWhole) {
       // Whomever the leaver had removed, or alone had let in. Whatever they had been before would come to count again.

@@ -83,9 +83,18 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
     [
       [
         [ann, Reader, 20_000, { deleted: false }],
-        [ben, Writer, end, { deleted: true }],
+        [ben, Reader, end, { deleted: true }],
       ],
       Reader,
+    ],
+    // Ben has removed Dan after that, of which only the end of his invite tells.
+    [
+      [
+        [ann, None, 1, { deleted: true }],
+        [ann, Reader, 20_000, { deleted: false }],
+        [ben, Writer, end, { deleted: true }],
+      ],
+      undefined,
     ],
     // Of a removal after Ben's grant, only the end of Ann's later invite still tells, also where an earlier one has ended.
     [
@@ -167,7 +176,8 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
     const versions = said.map(([signer, role, signedAt, changes = {}]) =>
       signedMembership('team', signer, dan, role, { signedAt, ...changes }),
     );
-    const history = new MembershipHistory(versions, { authority: authority as GroupAuthority });
+    const background = { authority: authority as GroupAuthority, me: ann.user };
+    const history = new MembershipHistory(versions, background);
     assert.equal(
       history.givenBeside()?.version.role,
       left,

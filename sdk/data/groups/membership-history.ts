@@ -68,12 +68,7 @@ export class MembershipHistory {
     for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
       const removedAt = removals.findLast((time) => time < timeOf(version)) ?? 0;
       if (removedAt > this.removedAt) this.#endAll(removedAt);
-      // The log may have let go of a removal. Whatever follows one says so, also if its signer proves to have had no right
-      // to it: then it has ended nothing.
-      const isExplained = this.#everSaid.some(
-        (earlier) => timeOf(earlier) < timeOf(version) && tellsOfRemoval(earlier),
-      );
-      if (isAfterRemoval(version) && !isExplained) this.#endAll(timeOf(version) - 1);
+      if (isAfterRemoval(version) && !this.#isExplained(version)) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
       this.#words.push(word);
       if (word.meaning === 'removal') this.#endAll(timeOf(version));
@@ -123,6 +118,33 @@ export class MembershipHistory {
         grants.some((grant) => grant.signer !== besides && this.isInForce(grant)),
       )
     );
+  }
+
+  /** Whether that user has removed the member, as far as this device has heard. */
+  hasRemoved(userId: string, before = Number.POSITIVE_INFINITY): boolean {
+    const { me, removals = [] } = this.#background;
+    const isOfRemoval = (version: GroupMember) => isOver(version) && tellsOfRemoval(version);
+    return (
+      (userId === me?.userId && removals.some((time) => time < before)) ||
+      this.#everSaid.some(
+        (version) =>
+          timeOf(version) < before && isOfRemoval(version) && this.#signerOf(version) === userId,
+      )
+    );
+  }
+
+  /**
+   * The log may have let go of a removal, or never had it. Whatever follows one says so, also if its signer proves to have
+   * had no right to it: then it has ended nothing. The end of an invite takes the place of its signer's own removal, and
+   * what others have given since, its signer gives back.
+   */
+  #isExplained(version: GroupMember): boolean {
+    const signedAt = timeOf(version);
+    if (isEndOfInvite(version)) {
+      const signer = this.#signerOf(version);
+      return signer === this.#background.me?.userId && this.hasRemoved(signer, signedAt);
+    }
+    return this.#everSaid.some((earlier) => timeOf(earlier) < signedAt && tellsOfRemoval(earlier));
   }
 
   #read(version: GroupMember): Word {

@@ -27,12 +27,12 @@ export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): bool
 
 /**
  * What ends only what one invite had given. It keeps a role, as a removal does not: the version that it ends is soon
- * gone, and whoever signs the end again may never have seen that. A higher one than the lowest says that the person had
- * been removed before, for the end takes the place of that removal too.
+ * gone, and whoever signs the end again may never have seen that. A higher one than the lowest says that its signer had
+ * removed the person before, for the end takes the place of that removal too.
  */
-export function endOfInvite(wasRemoved: boolean): Pick<GroupMember, 'deleted' | 'role'> {
+export function endOfInvite(hadRemoved: boolean): Pick<GroupMember, 'deleted' | 'role'> {
   const { Reader, Writer } = GroupMemberRole;
-  return { deleted: true, role: wasRemoved ? Writer : Reader };
+  return { deleted: true, role: hadRemoved ? Writer : Reader };
 }
 
 export function isEndOfInvite({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): boolean {
@@ -99,7 +99,9 @@ export function isBackUnheard(
     const isFirstReturn = isReturn(version) && !counted.slice(0, at).some(isReturn);
     return isFirstReturn || !isPlacedAfterAdmins(version);
   });
-  return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
+  // Whoever has declined another invite meanwhile would be back as soon as its signer says what that has left.
+  const present = counted.findLast((version) => !isEndOfInvite(version) || isAfterRemoval(version));
+  return decision !== undefined && isOver(decision) && decision !== present;
 }
 
 /**

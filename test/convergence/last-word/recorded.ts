@@ -12,4 +12,8 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'role 180 2 0 656, rotate 180 2 0 888, role 180 2 2 308, rotate 60 3 4 480',
   'in which a clock was ahead when somebody was invited, who then declined another invite':
     'clock 3 1 1 578, role 4320 1 0 387, role 2 0 1 654, meet 180 0 0 63, clock 86400 1 5 911, role 180 0 1 899, role 28800 1 0 136, meet 28800 4 3 133',
+  'in which another device has let somebody in again under an earlier key, who then declined an invite':
+    'role 1 1 3 251, role 57600 1 1 908, role 86400 1 5 248, role 2 1 2 901, role 86400 0 0 728, rotate 4320 1 0 321, role 3 1 3 548, recovery 1440 4 0 252',
+  'in which somebody removed is made an Admin unheard, and has declined an invite meanwhile':
+    'role 4320 0 0 5, meet 1440 1 2 966, brokenOff 2880 4 5 327, role 3 5 3 78, brokenOff 180 2 0 865, guest 3 1 4 399, role 120 4 1 94',
 };
