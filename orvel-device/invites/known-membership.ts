@@ -12,7 +12,7 @@ import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions } from '../sync/apply/membership-versions';
-import { Memberships } from '../sync/apply/memberships';
+import { appointmentsIn, Memberships } from '../sync/apply/memberships';
 import { findOwnGroup } from './membership';
 
 /** A membership with all that was ever said of it, as far as this device has heard of it. */
@@ -46,9 +46,8 @@ export async function readMembership(
   const isForPresentKey = ({ publicKey = '' }: GroupMember) =>
     publicKey === member.publicKey || keySucceeds(profile, publicKey);
   const isHere = await hasCome(group, userId);
-  const admins = await members.list({ role: { $gte: GroupMemberRole.Admin } });
-  const adminsSince = admins.map(({ signedAt = 0 }) => signedAt);
   const store = await trackedStoreOf(members);
+  const appointments = store ? await appointmentsIn({ dataContext: group, store }) : [];
   const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
   const userIdsByKey = store && (await MembershipVersions.of(store)).userIdsByKey;
   const roleOfLeader = (userId: string) =>
@@ -73,7 +72,7 @@ export async function readMembership(
     authority,
     me,
     signerOfFormerKey,
-    adminsSince,
+    adminsSince: appointments.map(({ signedAt }) => signedAt),
     everSaid: versions,
     removals,
   };

@@ -399,6 +399,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ],
     // The same where he has never come.
     ['bob invites 20, meet, ann appoints 60, ann gives 60, dan declines bob', None],
+    [
+      'bob invites 20, meet, ann appoints 60, ann gives 60, meet, ann appoints 20, dan declines bob',
+      None,
+    ],
     // The laptop hears of the role that she gave him last, and not of what her invite had given.
     [
       'bob invites 40, dan accepts bob, meet laptop+bob, ann invites 20, meet ann+bob, ann gives 60, bob waits',

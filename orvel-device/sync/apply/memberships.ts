@@ -24,6 +24,7 @@ import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
 import {
   MembershipVersions,
+  mayHaveMadeAdmin,
   type SignedVersion,
   signedVersionsIn,
   VERSIONS_IN_A_TURN,
@@ -241,6 +242,16 @@ export function historyAmong(
       ...version,
       key: countedKey(version.grantedKey, authority.userRows.get(version.userId)),
     }));
+}
+
+/** Whatever has made somebody an Admin, or may have. Whoever comes to be one later is dated after it: see `isBackUnheard`. */
+export async function appointmentsIn(group: GroupStore): Promise<KnownVersion[]> {
+  const known = await MembershipVersions.of(group.store);
+  const { authority, leaders } = await Memberships.of(group, []);
+  return [...known.userIdsOfFormerAdmins]
+    .map((userId) => historyAmong(known.historyOf(userId), authority))
+    .flatMap((versions) => countedVersions(versions, leaders))
+    .filter(mayHaveMadeAdmin);
 }
 
 /** Only the founder writes the founder's row, until others let them in again under another key. */

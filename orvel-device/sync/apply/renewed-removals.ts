@@ -19,8 +19,14 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { type Judges, judgesOf, latestReading } from './heard-since';
-import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
-import { type GroupStore, historyAmong, Memberships, membershipAmong } from './memberships';
+import { MembershipVersions, type SignedVersion } from './membership-versions';
+import {
+  appointmentsIn,
+  type GroupStore,
+  historyAmong,
+  Memberships,
+  membershipAmong,
+} from './memberships';
 import { type Renewer, renewerOf, signEach } from './renewer';
 
 // Two kinds of removals would not hold by themselves:
@@ -82,10 +88,7 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
   const known = await MembershipVersions.of(group.store);
   if (known.userIdsOfReturned.size === 0) return [];
   const { authority, leaders } = await Memberships.of(group, []);
-  const appointments = [...known.userIdsOfFormerAdmins]
-    .map((userId) => historyAmong(known.historyOf(userId), authority))
-    .flatMap((versions) => countedVersions(versions, leaders))
-    .filter(mayHaveMadeAdmin);
+  const appointments = await appointmentsIn(group);
   return [...known.userIdsOfReturned].flatMap((userId) => {
     const history = historyAmong(known.historyOf(userId), authority);
     const counted = countedVersions(history, leaders);
