@@ -1,12 +1,11 @@
 // The user's answers: to somebody's link or direct invite, and to requests by their own links.
 
 import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
-import { signedByKey } from '../../sdk/crypto/signatures';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { membershipOf } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
+import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
@@ -247,7 +246,7 @@ async function assertRemovalIsKnown(context: InviteContext, row: Invite): Promis
   const member = await membershipOf(group, counterpart.userId);
   if (!member || !isOver(member) || (member.signedAt ?? 0) < +createdAt) return;
   const remover = groupSigner(await authorityOf(group), member)?.signer;
-  if (remover === userContext.userId || signedByKey(member) === member.publicKey) return;
+  if (remover === userContext.userId || hasLeft(member)) return;
   await rows.change(row, { note: WAS_REMOVED }, UNASKED);
   throw new Error(WAS_REMOVED);
 }

@@ -51,7 +51,7 @@ export async function withdrawGrant(
   if (!groupId || !counterpart) return;
   const { userId } = counterpart;
   const known = await readMembership(userContext, groupId, userId);
-  if (!known?.own || isOver(known.own.version) || isTakenBack(known.own)) return;
+  if (!known?.own || isOver(known.own.version)) return;
   const { authority, givenBefore, history, isHere, own } = known;
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
   const isCounted = authority.roles.get(userId);
