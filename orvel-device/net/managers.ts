@@ -1,3 +1,4 @@
+import { transportToReader } from '../../sdk/contracts/router/remote-answerer';
 import {
   setRemoteContractTransportFactory,
   setRemoteDeviceConnector,
@@ -34,10 +35,12 @@ export function announceNetwork(network: Network): void {
 function carryContractCalls({ connectionManager, networkManager }: Network): void {
   const { userContext } = connectionManager;
   setRemoteContractTransportFactory(
-    ({ deviceId }) => {
-      const connection = connectionManager.getDeviceConnection(deviceId);
-      if (!connection) throw new Error(`Device is not connected: ${deviceId}`);
-      return connectionContractTransport(connection);
+    ({ deviceId, dataContextId }) => {
+      const link = connectionManager.getLink(deviceId);
+      if (!link) throw new Error(`Device is not connected: ${deviceId}`);
+      const transport = connectionContractTransport(link.connection);
+      const answerer = { userContext, remoteIdentity: link.device };
+      return transportToReader(transport, dataContextId, answerer);
     },
     { userContext },
   );

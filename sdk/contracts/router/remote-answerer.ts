@@ -1,0 +1,42 @@
+import { getUserAccessLevel } from '../../data/authority/authority';
+import { AccessLevel } from '../../system/levels';
+import type { IContractTransport } from '../types';
+import { chooseDataContext } from './data-context';
+import type { RemoteCaller } from './remote';
+import { findCallerStanding } from './remote-caller';
+
+/**
+ * For calls about one store. They tell what is in it, and their answers end up there. So whoever answers is judged like
+ * whoever calls, by what the connection has proved: they may read the store, or count as the user.
+ */
+export function transportToReader(
+  transport: IContractTransport,
+  dataContextId: string,
+  answerer: RemoteCaller,
+): IContractTransport {
+  async function assertMayRead(): Promise<void> {
+    if (await mayRead(dataContextId, answerer)) return;
+    const { deviceId } = answerer.remoteIdentity;
+    throw new Error(`Permission denied: the user of device ${deviceId} may not read this store`);
+  }
+  return {
+    on: (channel, handler) => transport.on(channel, handler),
+    async emit(channel, ...args) {
+      await assertMayRead();
+      const answer = await transport.emit(channel, ...args);
+      await assertMayRead(); // they may have been removed while they kept us waiting
+      return answer;
+    },
+  };
+}
+
+async function mayRead(
+  dataContextId: string,
+  { userContext, remoteIdentity }: RemoteCaller,
+): Promise<boolean> {
+  const store = chooseDataContext(userContext, dataContextId);
+  const { userId, publicKey } = remoteIdentity;
+  const isMember =
+    !!store.groupId && (await getUserAccessLevel(store, userId, publicKey)) > AccessLevel.None;
+  return isMember || (await findCallerStanding(userContext, remoteIdentity)) === 'self';
+}
