@@ -85,8 +85,11 @@ export async function groupToInviteTo(
   role: GroupMemberRole,
   refusal = 'Only Admin or higher members can invite to a group',
 ): Promise<Group> {
-  const group = await findOwnGroup(userContext, groupId);
+  const group = await Groups(userContext.userDataContext).get(groupId);
   if (!group) throw new Error('Group not found');
+  if (group.disabled) {
+    throw new Error(`You have removed ${group.name} from your groups. Restore it there first.`);
+  }
   const ownRole = (await getGroupAuthority(userContext, groupId)).roles.get(userContext.userId);
   if (ownRole === undefined || ownRole < GroupMemberRole.Admin) {
     throw new Error(refusal);

@@ -136,3 +136,14 @@ test('whoever asks by the link of a former Admin is told to ask another, once no
     assert.deepEqual([status, deliveryState, (await ask('Late'))?.status], expected, event);
   }
 });
+
+test('a request to join a group that the user has put away says how to approve it', async () => {
+  const ann = await openPerson('Ann');
+  const { dataContextId: groupId } = await foundGroup(ann, 'Club');
+  const context = inviteContextOf(ann);
+  const terms = { groupId, role: Reader, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  await removeGroup(ann.userContext, groupId);
+  const request = await context.rows.get(await askByLink(context, token, newIdentity('Eve')));
+  assert.match(request?.note ?? '', /^You have removed Club from your groups\. Restore it/);
+});
