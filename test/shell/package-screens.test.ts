@@ -301,6 +301,9 @@ test("a package without a screen says why; a member is asked before a group's ap
 
   await founder.call('setRole', groupId, app.user.userId);
   await untilRole(GroupMemberRole.None);
+  await app.see(/^You are no longer a member of Reading Room\. /);
+  await app.see('Chapter one'); // with what they may have typed
+  await reviewScreen(app.page, 'app-of-removed-member');
   await app.reload();
   await app.see('You are no longer a member of Reading Room');
   await reviewScreen(app.page, 'removed-member');

@@ -7,7 +7,6 @@ import type { PersistentVar } from '../../../sdk/data/settings/persistent-var';
 import { isFormerMember } from '../../../sdk/package-loading/former-member';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { plainFailure } from '../../base/plain-failure';
-import { LEFT_TO_FORMER_MEMBER } from '../../clients/former-member';
 import { consentToApps, mayRunScreens } from './consent';
 import { registerRoutesOf } from './routes-bundles';
 import { findRunnableVersion } from './runnable-version';
@@ -25,7 +24,7 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
   if (await isFormerMember(dataContext)) {
     return {
       heading: `You are no longer a member of ${await nameOf(dataContext)}`,
-      text: LEFT_TO_FORMER_MEMBER,
+      text: 'What you have of it stays on your devices, but its apps do not run any more.',
     };
   }
   const row = await Packages(dataContext).get(packageId);

@@ -3,12 +3,10 @@ import { classNames } from '../../base/class-names';
 import { colorMode } from '../../base/color-mode';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
-import { LEFT_TO_FORMER_MEMBER, useIsFormerMember } from '../../clients/former-member';
 import { packageWaiting, usePackageRuntimeStates } from '../../clients/package-states';
 import { isGroupAdmin } from '../../clients/package-versions';
 import { packagesContract } from '../../clients/packages';
 import { LocalNetworkHomeCards } from '../../components/local-network/local-network-cards';
-import { StatusAlert } from '../../components/status-alert';
 import { allPackages } from '../../navigation/apps/all-packages';
 import { type AppCatalogEntry, useAppCatalog } from '../../navigation/apps/app-catalog';
 import { useIsTabActive } from '../../navigation/tabs/tab-context';
@@ -18,6 +16,7 @@ import { AppSections } from './app-sections';
 import { type AppVersionStatus, packageFailure, packageWaitingNote } from './app-status';
 import { AppTile } from './app-tile';
 import { AppsToolbar } from './apps-toolbar';
+import { FormerMemberNotice } from './former-member-notice';
 import { GetAppsSheet } from './get-apps-sheet';
 import { homeSections, type SectionName } from './home-sections';
 import { addPackage, countAddable, usePackagesToAdd } from './packages-to-add';
@@ -53,7 +52,6 @@ export function AppsHome({ isMobile }: { isMobile: boolean }) {
   const states = usePackageRuntimeStates();
   const groupName = useCurrentGroupName();
   const isAdmin = usePromise(isGroupAdmin, false);
-  const isFormerMember = useIsFormerMember();
   const isOnShow = useIsTabActive();
   const toAdd = usePackagesToAdd();
   const getAppsButton = useRef<HTMLButtonElement>(null);
@@ -151,11 +149,7 @@ export function AppsHome({ isMobile }: { isMobile: boolean }) {
       )}
     >
       <LocalNetworkHomeCards />
-      {isFormerMember && groupName && (
-        <StatusAlert tone="warning">
-          You are no longer a member of {groupName}. {LEFT_TO_FORMER_MEMBER}
-        </StatusAlert>
-      )}
+      <FormerMemberNotice />
       <AppsToolbar
         isMobile={isMobile}
         searchText={searchText}

@@ -9,6 +9,7 @@ import { isLauncher, type Tab } from '../../navigation/tabs/tab';
 import { TabIsActiveContext, TabPathContext } from '../../navigation/tabs/tab-context';
 import { initializedTabs } from '../../navigation/tabs/tab-state';
 import { AppsHome } from '../../screens/apps/apps-home';
+import { FormerMemberNotice } from '../../screens/apps/former-member-notice';
 import { FailureCard, RetryButton } from '../routing/error-cards';
 import { MissingScreen } from '../routing/missing-screen';
 import { Router } from '../routing/system-router';
@@ -102,13 +103,19 @@ const AppScreen = memo(function AppScreen({
         scrollsItself ? 'overflow-hidden' : `overflow-auto ${isMobile ? 'p-2' : 'p-3'}`,
       )}
     >
-      {isBuiltIn ? (
-        <Router path={path} />
-      ) : (
-        (UIRouter({ path, uiCategory: 'screen', props: {} }) ?? (
-          <MissingScreen packageId={packageId} />
-        ))
-      )}
+      {isBuiltIn ? <Router path={path} /> : <PackageScreen packageId={packageId} path={path} />}
     </div>
   );
 });
+
+/** It stays open when the user is removed from the group, with what they have typed. */
+function PackageScreen({ packageId, path }: Pick<Tab, 'packageId' | 'path'>) {
+  const screen = UIRouter({ path, uiCategory: 'screen', props: {} });
+  if (!screen) return <MissingScreen packageId={packageId} />;
+  return (
+    <>
+      <FormerMemberNotice />
+      {screen}
+    </>
+  );
+}
