@@ -454,6 +454,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop gives 60, laptop revokes ann, laptop waits, laptop waits, laptop waits, laptop waits, laptop waits',
       None,
     ],
+    // The same once they have met. He must not be back by declining another invite.
+    [
+      'ann invites 40, meet ann+laptop, dan accepts ann, laptop gives 60, laptop revokes ann, meet ann+laptop, laptop waits, laptop waits, laptop waits, laptop waits, laptop waits, laptop invites 20, dan declines laptop',
+      None,
+    ],
     // She has changed the role there that she had taken back here.
     ['ann invites 40, meet ann+laptop, ann revokes, laptop gives 20', None],
     [
@@ -508,9 +513,13 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, meet ann+laptop, laptop removes, laptop invites 40, dan declines laptop, meet laptop+bob, laptop vanishes',
       None,
     ],
-    // He has accepted her invite after Bob's, or Bob has lowered him since.
+    // He has accepted her invite after Bob's, or before it, or Bob has lowered him since.
     [
       'bob invites 20, dan accepts bob, ann invites 40, dan accepts ann, laptop invites 60, dan declines laptop',
+      Writer,
+    ],
+    [
+      'ann invites 20, dan accepts ann, bob invites 40, dan accepts bob, laptop invites 60, dan declines laptop',
       Writer,
     ],
     [
