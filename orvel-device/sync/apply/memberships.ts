@@ -93,7 +93,7 @@ export class Memberships {
     }
     const judged = verdicts.flatMap(({ record }) => known.ofRecord(record.recordId));
     const judgedByUserId = groupBy([...judged, ...arrived], ({ userId }) => userId);
-    const membershipOf = (userId: string) => {
+    const versionsOfMember = (userId: string) => {
       const versions = [
         ...(known.byUserId.get(userId) ?? []),
         ...(judgedByUserId.get(userId) ?? []),
@@ -102,13 +102,13 @@ export class Memberships {
     };
     const computeLeadership = () => {
       const userIds = new Set([...known.userIdsOfAdmins, ...judgedByUserId.keys()]);
-      return leadershipOf(authority, [...userIds].map(membershipOf));
+      return leadershipOf(authority, [...userIds].map(versionsOfMember));
     };
     const leadership =
       arrived.length > 0
         ? computeLeadership()
         : knownLeadership(authority, known.revision, computeLeadership);
-    const memberships = [...judgedByUserId.keys()].map(membershipOf);
+    const memberships = [...judgedByUserId.keys()].map(versionsOfMember);
     return new Memberships(authority, known, memberships, leadership);
   }
 

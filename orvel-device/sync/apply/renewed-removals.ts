@@ -106,13 +106,12 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
  * answer that at any time, and be back. After a month without an answer, whoever has a higher role signs too.
  */
 async function confirmRemovals(renewer: Renewer): Promise<boolean> {
-  const { authority, context, known, leaders, members } = renewer;
+  const { context, known, members } = renewer;
   const { log } = context.store;
   const latestAt = latestReading(context.store) - LONGEST_ANSWER_MS;
-  const removals = [...known.userIdsOfAdmins].flatMap((userId) => {
-    const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
-    return findRemovalByEquals(countedVersions(versions, leaders), renewer) ?? [];
-  });
+  const removals = [...known.userIdsOfAdmins].flatMap(
+    (userId) => findRemovalByEquals(countedWordsOn(userId, renewer), renewer) ?? [],
+  );
   const unanswered = removals.filter(({ changeId }) => log.signedRowCameAt(changeId) < latestAt);
   return signEach(renewer, unanswered, async (member) => {
     if (isOver(member)) await members.renewRemoval(member);
@@ -198,16 +197,14 @@ async function endWordOf(
   const { authority, context, known, leaders, members } = renewer;
   const { signingKey: key } = farewell;
   const { Admin, None } = GroupMemberRole;
-  const membershipIn = (userId: string) =>
-    countedVersions(membershipAmong(known.byUserId.get(userId) ?? [], authority), leaders);
-  const grant = membershipIn(leaver.userId).findLast((version) => !isOver(version));
+  const grant = countedWordsOn(leaver.userId, renewer).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
   const isWhole = !isLeading || judges.areAllHeardSince(farewell);
   for (const word of wordsBy(key, known)) {
     const { changeId, role, userId } = word;
     if (userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
     const row = await membershipOf(context.dataContext, userId);
-    if (!row || membershipIn(userId).at(-1)?.changeId !== changeId) continue;
+    if (!row || countedWordsOn(userId, renewer).at(-1)?.changeId !== changeId) continue;
     if (!isOver(word) && !isOver(row) && signedByKey(row) !== key) {
       if (!isWhole && !judges.areAllHeardSince(word)) continue;
       const kept = { ...row, role };
@@ -236,6 +233,11 @@ async function keepRemovedBy(
     const row = await membershipOf(dataContext, userId);
     if (row && isRemoval(row) && signedByKey(row) === key) await members.renewRemoval(row);
   }
+}
+
+/** What counts of all that was said of somebody, earliest first. */
+function countedWordsOn(userId: string, { authority, known, leaders }: Renewer) {
+  return countedVersions(membershipAmong(known.byUserId.get(userId) ?? [], authority), leaders);
 }
 
 /** The last that the owner of that key has said of each member. */
