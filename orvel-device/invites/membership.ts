@@ -10,6 +10,7 @@ import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
   buildGroupApproval,
   type GroupApprovalRequest,
+  learnNextKey,
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
@@ -135,6 +136,7 @@ export async function admit(
 ): Promise<OutgoingMessage & Pick<Invite, 'grantedAt' | 'raise'>> {
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
+  await learnNextKey(userContext.getDataContext(groupId), joiner);
   const held = await roleOf(userContext, groupId, joiner);
   if (held === GroupMemberRole.None) throw new Error('This person is blocked in the group');
   const approver = await ownIdentity(context);

@@ -10,6 +10,7 @@ import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
+import { learnNextKey } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope, verifyInviteSender } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
@@ -249,6 +250,9 @@ export async function approveIfOpen(
     if (groupId) await groupToInviteTo(userContext, groupId, role, MAY_NOT_APPROVE);
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
     if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
+    const { counterpart } = request;
+    if (groupId && counterpart)
+      await learnNextKey(userContext.getDataContext(groupId), counterpart);
     // Of the two reasons this one tells the user more.
     await assertSenderHasLostNothing(context, request);
     await assertNobodyHasLostSuchRole(context, link);

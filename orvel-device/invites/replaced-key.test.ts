@@ -13,7 +13,7 @@ import { deterministicGroupMemberId } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
-import { inviteContextOf } from '../../test/support/invite-context';
+import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
   foundGroup,
@@ -108,4 +108,32 @@ test('whom an Admin had removed and let in again stays in when an unheard invite
     await tidyInvites(anns);
     assert.equal(await GroupMembers(group).roleOf(dan.userId), GroupMemberRole.Writer);
   });
+});
+
+test('a Reader who was removed is not back by the link of an Admin who has yet to hear of it, under whatever key they ask', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  t.after(() => setAnchorFetcher(undefined));
+  const passHour = () => t.mock.timers.setTime(Date.now() + 3_600_000);
+  const eve = anchored(newIdentity('Eve'), anchorAt('eve'));
+  for (const asking of [eve, rotated(eve)]) {
+    setAnchorFetcher(async () => listing(asking, 0));
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    await joinGroup(group, ben, GroupMemberRole.Admin);
+    await addMember(group, eve, GroupMemberRole.Reader);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    passHour();
+    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, eve.userId));
+    passHour();
+    const anns = inviteContextOf(ann);
+    const terms = { groupId, role: GroupMemberRole.Writer, mode: 'approve', uses: 1 } as const;
+    const { token } = await issueGroupLink(anns, terms);
+    await approveRequest(anns, await anns.rows.pending(await askByLink(anns, token, asking)));
+    assert.equal(await GroupMembers(group).roleOf(eve.userId), GroupMemberRole.Writer);
+    await converge(a, b);
+    for (const { dataContext } of [a, b])
+      assert.equal(await GroupMembers(dataContext).roleOf(eve.userId), GroupMemberRole.None);
+  }
 });

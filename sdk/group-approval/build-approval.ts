@@ -41,6 +41,25 @@ export interface GroupApprovalRequest {
   writtenAt?: number;
 }
 
+/**
+ * Lets the group know a member by the key that they have now, if it follows the one that it knows. Their anchors may take
+ * long to answer, so it comes before anybody looks at which role they have. As a stranger, they would be let in anew, also
+ * where another Admin has just removed them.
+ */
+export async function learnNextKey(
+  groupContext: DataContext,
+  joiner: GroupApprovalRequest['joiner'],
+): Promise<void> {
+  const { userId, publicKey, publicBoxKey } = joiner;
+  const knownKey = await findGrantedKey(groupContext, userId);
+  const inGroup = await Users(groupContext).get(userId);
+  if (!knownKey || !inGroup || keySucceeds(inGroup, publicKey)) return;
+  await assertKeyIsTheirs(groupContext, joiner, knownKey);
+  const { name } = inGroup;
+  const next = await withNewKey(inGroup, { userId, name, publicKey, publicBoxKey });
+  if (keySucceeds(next, inGroup.publicKey)) await writeResolvedUserKey(groupContext, next);
+}
+
 /** Makes the joiner a member, and answers the message that lets their device act as one. */
 export async function buildGroupApproval(
   userContext: UserContext,
