@@ -382,7 +382,13 @@ test('a query that would hold the host up is refused', async () => {
   const wordy = Array.from({ length: 50 }, (_, word) => ({
     text: { $matchWords: `a b${word} c` },
   }));
-  await assert.rejects(list({ $or: wordy }), /at most 100 words/);
+  for (const args of [
+    [{ $or: wordy }],
+    [{ text: { $matchWords: `a${' '.repeat(100)}b` } }],
+    [{}, { textSearch: 'a '.repeat(100) }],
+  ]) {
+    await assert.rejects(list(...args), /at most 100 words/);
+  }
   const call = {
     contractId: probing.contractId,
     version: 1,

@@ -14,12 +14,22 @@ export function assertQueryFits(operation: string, args: unknown, limits: Isolat
   }
 }
 
-function countSearchedWords(part: unknown): number {
+function countSearchedWords(args: unknown): number {
+  const [filter, options] = Array.isArray(args) ? args : [];
+  const { textSearch } = Object(options);
+  return countMatchedWords(filter) + (textSearch ? wordCountOf(textSearch) : 0);
+}
+
+function countMatchedWords(part: unknown): number {
   if (typeof part !== 'object' || part === null) return 0;
   return Object.entries(part).reduce(
     (count, [name, value]) =>
-      count +
-      (name === '$matchWords' ? String(value).split(/\s+/).length : countSearchedWords(value)),
+      count + (name === '$matchWords' ? wordCountOf(value) : countMatchedWords(value)),
     0,
   );
+}
+
+/** With the empty ones between two blanks, which are looked for too. */
+function wordCountOf(text: unknown): number {
+  return String(text).split(/\s/).length;
 }

@@ -172,6 +172,8 @@ export interface SqlDatabase {
   runInTransaction?<Result>(work: () => Result, options?: TransactionOptions): Result;
   /** Brings to the disk what such transactions have left for later. */
   flush?(): void;
+  /** `all` for a query with `IN_TIME` in its condition: one that takes long goes on in a process of its own. */
+  allInTime?<Result = Row>(sql: string, params?: SqlParams): Promise<Result[]>;
   /** Hands over the values of one row after another until `take` says no, and returns the columns. */
   readWhile?(
     sql: string,

@@ -5,13 +5,18 @@
  */
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { deserialize } from 'node:v8';
+import { deserialize, serialize } from 'node:v8';
+import { IN_TIME } from '../../sdk/orm/sql/query';
 import { findDriver, unlockingPragmas } from './encrypted-file';
 
 export interface ApartStatement {
   path: string;
   key: string;
   sql: string;
+  /** For a read: as the driver binds them. */
+  params?: unknown;
+  /** Sends all rows at once, which is faster. */
+  isWhole?: boolean;
   timeoutMs?: number;
 }
 
@@ -21,6 +26,9 @@ interface Order {
   path: string;
   pragmas: string[];
   sql: string;
+  params: unknown;
+  isWhole: boolean;
+  inTime: string;
   isWrite: boolean;
   lifetimeMs: number;
   maxRowSize: number;
@@ -32,7 +40,7 @@ interface Outcome {
 }
 
 type Report =
-  { columns: string[] } | { values: unknown[] } | { error: string } | { changes: number };
+  { columns: string[] } | { rows: unknown[][] } | { error: string } | { changes: number };
 
 const TIMEOUT_MS = 30_000;
 const ORPHAN_GRACE_MS = 5000;
@@ -54,7 +62,7 @@ export async function writeApart(statement: ApartStatement): Promise<{ changes: 
 }
 
 async function runApart(
-  { path, key, sql, timeoutMs = TIMEOUT_MS }: ApartStatement,
+  { path, key, sql, params = [], isWhole = false, timeoutMs = TIMEOUT_MS }: ApartStatement,
   isWrite: boolean,
   take: (values: unknown[]) => boolean,
 ): Promise<Outcome> {
@@ -66,6 +74,9 @@ async function runApart(
     path,
     pragmas,
     sql,
+    params,
+    isWhole,
+    inTime: IN_TIME,
     isWrite,
     lifetimeMs,
     maxRowSize: MAX_ROW_SIZE,
@@ -82,7 +93,7 @@ async function runApart(
   // Either shows below, as output that ends too early.
   child.on('error', () => {});
   child.stdin.on('error', () => {});
-  child.stdin.end(JSON.stringify(order));
+  child.stdin.end(serialize(order));
   try {
     let columns: string[] = [];
     for await (const line of createInterface(child.stdout)) {
@@ -91,7 +102,7 @@ async function runApart(
       if ('error' in report) throw new Error(report.error);
       if ('changes' in report) return { columns, changes: report.changes };
       if ('columns' in report) columns = report.columns;
-      else if (!take(report.values)) return { columns, changes: 0 };
+      else if (!report.rows.every(take)) return { columns, changes: 0 };
     }
     throw new Error(failure);
   } finally {
@@ -104,11 +115,22 @@ async function runApart(
 /** The whole of the other process. It travels as text, so it can use nothing but its argument. */
 function runOrder(load: NodeJS.Require): void {
   const { readFileSync, writeFileSync } = load('node:fs');
-  const { serialize } = load('node:v8');
+  const { deserialize, serialize } = load('node:v8');
   const { Worker } = load('node:worker_threads');
   const report = (what: Report) => writeFileSync(1, `${serialize(what).toString('base64')}\n`);
-  const order: Order = JSON.parse(readFileSync(0, 'utf8'));
-  const { driverPath, path, pragmas, sql, isWrite, lifetimeMs, maxRowSize } = order;
+  const order: Order = deserialize(readFileSync(0));
+  const {
+    driverPath,
+    path,
+    pragmas,
+    sql,
+    params,
+    isWhole,
+    inTime,
+    isWrite,
+    lifetimeMs,
+    maxRowSize,
+  } = order;
   // Should the host die, nobody else would end a statement that never does.
   const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${lifetimeMs})`;
   // With an output of its own: sharing ours would make it non-blocking, and cut long reports short.
@@ -116,6 +138,7 @@ function runOrder(load: NodeJS.Require): void {
   try {
     const connection = new (load(driverPath))(path, { readonly: !isWrite, fileMustExist: true });
     for (const pragma of pragmas) connection.pragma(pragma);
+    connection.function(inTime, () => 1);
     const statement = connection.prepare(sql);
     if (isWrite) {
       const { changes } = statement.run();
@@ -124,13 +147,15 @@ function runOrder(load: NodeJS.Require): void {
       return;
     }
     report({ columns: statement.columns().map(({ name }: { name: string }) => name) });
-    for (const values of statement.raw().iterate()) {
-      let size = 0;
-      for (const value of values) size += value?.length ?? 0;
-      if (size > maxRowSize)
-        throw new Error('A row of the result is too large. Select less of it.');
-      report({ values });
-    }
+    if (isWhole) report({ rows: statement.raw().all(params) });
+    else
+      for (const values of statement.raw().iterate(params)) {
+        let size = 0;
+        for (const value of values) size += value?.length ?? 0;
+        if (size > maxRowSize)
+          throw new Error('A row of the result is too large. Select less of it.');
+        report({ rows: [values] });
+      }
     report({ changes: 0 });
   } catch (error) {
     report({ error: error instanceof Error ? error.message : String(error) });

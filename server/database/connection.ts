@@ -1,5 +1,6 @@
 import type Database from 'better-sqlite3-multiple-ciphers';
 import { isKeyPragma, isSettingPragma, type Pragma, parsePragma } from '../../sdk/orm/sql/pragmas';
+import { IN_TIME } from '../../sdk/orm/sql/query';
 import type { SqlParams, TransactionOptions } from '../../sdk/orm/types';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { noticingDamage, type SqliteConnection } from './encrypted-file';
@@ -10,6 +11,8 @@ const KEPT_STATEMENTS = 500;
 const LONGEST_KEPT_SQL = 10_000;
 /** Rows of a table with hundreds of columns take longer to compile for than to write. */
 const LONGEST_KEPT_WRITE = 100_000;
+
+const OUT_OF_TIME = new Error('The query takes too long');
 
 /** As SQLite answers it. */
 interface LogLength {
@@ -22,9 +25,14 @@ export class Connection {
   readonly #sqlite: SqliteConnection;
   readonly #statementsBySql = new BoundedMap<string, Database.Statement>(KEPT_STATEMENTS);
   readonly #inTransaction: (work: () => unknown) => unknown;
+  #endsAt = Number.POSITIVE_INFINITY;
 
   constructor(sqlite: SqliteConnection) {
     this.#sqlite = sqlite;
+    sqlite.function(IN_TIME, () => {
+      if (performance.now() > this.#endsAt) throw OUT_OF_TIME;
+      return 1;
+    });
     this.#inTransaction = sqlite.transaction((work: () => unknown) => work());
   }
 
@@ -40,6 +48,19 @@ export class Connection {
 
   all<Result>(sql: string, params: SqlParams): Result[] {
     return this.#access(() => this.#prepare(sql).all(paramsToBindings(params))) as Result[];
+  }
+
+  /** Nothing when it takes longer to look through the rows. The condition must call `IN_TIME`. */
+  allWithin<Result>(timeoutMs: number, sql: string, params: SqlParams): Result[] | undefined {
+    this.#endsAt = performance.now() + timeoutMs;
+    try {
+      return this.all(sql, params);
+    } catch (error) {
+      if (error === OUT_OF_TIME) return undefined;
+      throw error;
+    } finally {
+      this.#endsAt = Number.POSITIVE_INFINITY;
+    }
   }
 
   run(sql: string, params: SqlParams): { changes: number } {
@@ -116,7 +137,7 @@ export function allowedPragmaOf(sql: string): Pragma | undefined {
 }
 
 /** The driver binds "$name" from a member without the sign. */
-function paramsToBindings(params: SqlParams): unknown {
+export function paramsToBindings(params: SqlParams): unknown {
   if (Array.isArray(params)) return params.map(valueToBinding);
   return Object.fromEntries(
     Object.entries(params).map(([name, value]) => [

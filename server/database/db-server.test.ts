@@ -10,6 +10,7 @@ import {
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { newDbSecret } from '../../sdk/identity/credential-record';
+import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn, sleep } from '../../sdk/util/timers';
 import {
@@ -18,6 +19,7 @@ import {
   type TestStore,
   testDatabase,
 } from '../../test/support/database';
+import { notesMetaData } from '../../test/support/notes-table';
 import { startProgram } from '../../test/support/program';
 import type { commands } from '../../test/support/programs/store-holder';
 import { DBServer } from './db-server';
@@ -150,6 +152,31 @@ test('a pragma that sets something is refused without taking effect', async () =
   assert.deepEqual(await db.all("SELECT Notes.title FROM Notes WHERE title LIKE 'CONF%'"), [
     { title: 'confidential' },
   ]);
+});
+
+test("a long query over a package's table goes on in a process of its own, with the same answer", async (t) => {
+  const notes = new SQLDataSource(testDatabase(), notesMetaData());
+  const createdAt = new Date();
+  for (const stars of [1, 2, 3]) {
+    await notes.save({ noteId: newid(), title: 'Fresh milk', stars, createdAt });
+  }
+  const filter = { stars: { $gt: 1 }, title: { $matchWords: 'milk' }, createdAt };
+  const query = async () => {
+    let hasServedOthers = false;
+    setImmediate(() => {
+      hasServedOthers = true;
+    });
+    const rows = await notes.list(filter, { sortBy: ['-stars'] });
+    return { hasServedOthers, rows, count: await notes.count(filter) };
+  };
+  const expected = await query();
+  assert.deepEqual([expected.count, expected.hasServedOthers], [2, false]);
+  let now = 0;
+  t.mock.method(performance, 'now', () => {
+    now += 60_000;
+    return now;
+  });
+  assert.deepEqual(await query(), { ...expected, hasServedOthers: true });
 });
 
 test('a sort too large for the cache leaves no rows in a temporary file', async (t) => {

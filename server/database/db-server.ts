@@ -4,8 +4,9 @@ import type {
   TransactionalDatabase,
   TransactionOptions,
 } from '../../sdk/orm/types';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { readApart, writeApart } from './apart-statement';
-import { allowedPragmaOf, Connection } from './connection';
+import { allowedPragmaOf, Connection, paramsToBindings } from './connection';
 import { flushLog, openForReading, openForWriting } from './encrypted-file';
 import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
 import { storeFilePath } from './paths';
@@ -21,6 +22,8 @@ interface Connections {
 }
 
 const NOT_OPEN = 'Database not open';
+/** The host does nothing else meanwhile. A list as long as a package may read takes less. */
+const LONGEST_READ_MS = 1000;
 /** What can only read, and changes nothing about its connection. */
 const SELECT = /^\s*SELECT\b/i;
 
@@ -37,6 +40,8 @@ export class DBServer implements TransactionalDatabase {
   #connections: Connections | undefined;
   /** Another thread or process, which holds the write lock until this settles. */
   #otherWriter: Promise<unknown> | undefined;
+  /** One at a time: each has a process. */
+  readonly #longReads = new KeyedQueue();
   #writeCount = 0;
   #owesFlush = false;
 
@@ -69,6 +74,12 @@ export class DBServer implements TransactionalDatabase {
   async all<Result = Row>(sql: string, params: SqlParams = []): Promise<Result[]> {
     await this.openDb();
     return this.#forReading(sql, NOT_OPEN).all(sql, params);
+  }
+
+  async allInTime<Result = Row>(sql: string, params: SqlParams = []): Promise<Result[]> {
+    await this.openDb();
+    const rows = this.#forReading(sql, NOT_OPEN).allWithin<Result>(LONGEST_READ_MS, sql, params);
+    return rows ?? this.#longReads.run('', () => this.#allApart<Result>(sql, params));
   }
 
   /** In a process of its own, which is stopped when the statement takes too long. */
@@ -176,6 +187,17 @@ export class DBServer implements TransactionalDatabase {
 
   async rekeyDb(_newKey: string): Promise<never> {
     throw new Error('rekeyDb not implemented');
+  }
+
+  async #allApart<Result>(sql: string, params: SqlParams): Promise<Result[]> {
+    const path = storeFilePath(this.userId, this.groupId);
+    const key = await this.#getDbSecret();
+    const rows: unknown[][] = [];
+    const order = { path, key, sql, params: paramsToBindings(params), isWhole: true };
+    const columns = await readApart(order, (values) => rows.push(values) > 0);
+    return rows.map(
+      (values) => Object.fromEntries(columns.map((name, at) => [name, values[at]])) as Result,
+    );
   }
 
   /** Our own writes would wait for the lock by blocking the process, so `whenWritable` holds them. */

@@ -6,7 +6,12 @@ import { quoteIdentifier } from './quoting';
 export interface SqlQuery extends QueryOptions {
   table: { tableName: string; metaData: Pick<ITableMetaData, 'fields'> };
   filter?: DataFilter;
+  /** For `allInTime`. */
+  isInTime?: boolean;
 }
+
+/** Called for each row that a query looks at, it breaks off one that takes too long. */
+export const IN_TIME = 'is_in_time';
 
 export const DEFAULT_PAGE_SIZE = 100;
 
@@ -34,9 +39,10 @@ export function dataFilterToSqliteTextSearch(query: SqlQuery): string {
 }
 
 function clauses(query: SqlQuery, params?: unknown[]): string[] {
+  const where = condition(query, params);
   return [
     `FROM ${quoteIdentifier(query.table.tableName)}`,
-    `WHERE ${condition(query, params)}`,
+    `WHERE ${query.isInTime ? `${IN_TIME}() AND (${where})` : where}`,
     `ORDER BY ${order(query.sortBy)}`,
     ...paging(query),
   ];

@@ -75,6 +75,11 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     this.#validate = rowValidator(this.schema);
   }
 
+  /** A package may have any number of rows, and compare each with thousands of values. */
+  get #isInTime(): boolean {
+    return this.metaData.packageId !== undefined && this.db.allInTime !== undefined;
+  }
+
   /** Builds the table once. True when that was a rebuild. */
   initTable(force = false): Promise<boolean> {
     if (this.#build && !force) return this.#build;
@@ -150,19 +155,26 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
 
   async list(filter?: DataFilter, options?: QueryOptions): Promise<T[]> {
     await this.initTable();
+    const isInTime = this.#isInTime;
     const params: unknown[] = [];
-    const query = { ...options, table: this, filter: filterOnColumns(filter, this.columns) };
+    const columnFilter = filterOnColumns(filter, this.columns);
+    const query = { ...options, table: this, filter: columnFilter, isInTime };
     const sql = dataQueryToSqliteQuery(query, params);
-    const rows = await this.db.all<T>(sql, params);
+    const rows = await (isInTime
+      ? this.db.allInTime!<T>(sql, params)
+      : this.db.all<T>(sql, params));
     return rows.map((row) => this.sqlRecordToJsRecord(row));
   }
 
   async count(filter?: DataFilter): Promise<number> {
     await this.initTable();
+    const isInTime = this.#isInTime && Object.keys(filter ?? {}).length > 0;
     const params: unknown[] = [];
-    const query = { table: this, filter: filterOnColumns(filter, this.columns) };
+    const query = { table: this, filter: filterOnColumns(filter, this.columns), isInTime };
     const sql = dataQueryToSqliteCount(query, params);
-    const row = await this.db.get<{ cnt: number }>(sql, params);
+    const [row] = isInTime
+      ? await this.db.allInTime!<{ cnt: number }>(sql, params)
+      : [await this.db.get<{ cnt: number }>(sql, params)];
     return row?.cnt ?? 0;
   }
 
