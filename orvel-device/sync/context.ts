@@ -31,6 +31,14 @@ export async function accessLevelOf(
   return isOwn ? Math.max(level, AccessLevel.Writer) : level;
 }
 
+/**
+ * Whether the device vouches for unsigned changes. To be asked once its answer has come: that may take hours, in which
+ * its user can lose the role.
+ */
+export async function isWritersDevice(context: SyncContext, peer: PeerIdentity): Promise<boolean> {
+  return (await accessLevelOf(context, peer)) >= AccessLevel.Writer;
+}
+
 export function isOwnDevice(
   { dataContext, rules }: Pick<SyncContext, 'dataContext' | 'rules'>,
   peer: PeerIdentity,

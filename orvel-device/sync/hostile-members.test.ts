@@ -27,6 +27,7 @@ import { MAX_VALUE_BYTES } from '../store/change-limits';
 import { answerSchemas, changesToBytes, MAX_ANSWER_BYTES } from './exchange/protocol';
 import { RemoteStore } from './exchange/remote-store';
 import { PeerLink } from './exchange/sync-peer';
+import type { SyncPeer } from './types';
 
 // Not by the runner's mocks, which would keep the large values that are logged here.
 for (const level of ['log', 'warn', 'error'] as const) console[level] = () => {};
@@ -289,6 +290,30 @@ test("a Reader's refused rows are not held, hold nothing up, and count once the 
   level = AccessLevel.Writer;
   await store.receive(forged, sender);
   assert.equal(store.changes('active', 'Users').length, forged.length);
+});
+
+test('whoever is no Writer any more when their answer comes has written nothing by it', async () => {
+  const roads: ((store: SyncedStore, peer: SyncPeer) => Promise<unknown>)[] = [
+    ({ sync }, peer) => sync.pull(peer),
+    ({ sync }, peer) => sync.repairGap(peer),
+  ];
+  for (const read of roads) {
+    let level: AccessLevel = AccessLevel.Writer;
+    const rules = { accessLevelOf: async () => level };
+    const [store, other] = [await SyncedStore.open({ rules }), await SyncedStore.open()];
+    for (const device of [store, other]) await device.table(notesMetaData());
+    await other.receive([noteChange(one, '', Date.now() - 86_400_000)]);
+    const peer = other.asPeerOf(store, async (name, _request, pass) => {
+      const answer = await pass();
+      if (name !== 'sync.count') level = AccessLevel.Reader;
+      return answer;
+    });
+    await read(store, peer);
+    assert.equal(await notesOf(store).count(), 0);
+    level = AccessLevel.Writer;
+    await store.pullFrom(other);
+    assert.equal(await notesOf(store).count(), 1);
+  }
 });
 
 test("the device records that a Reader's page names are not all in memory at once", async () => {

@@ -22,7 +22,13 @@ import { takeBackCarriedOpening } from './apply/carried-opening';
 import { noteReading } from './apply/heard-since';
 import { renewRemovals } from './apply/renewed-removals';
 import { Retries } from './apply/retries';
-import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
+import {
+  accessLevelOf,
+  isOwnDevice,
+  isWritersDevice,
+  type SyncContext,
+  writeCheckOf,
+} from './context';
 import { DefinitionOffers } from './exchange/definition-offers';
 import {
   type CountAnswer,
@@ -219,7 +225,8 @@ export class StoreSync {
   /** Fetches what `findGap` finds, and answers how many of those changes this store now has. */
   async repairGap(peer: SyncPeer): Promise<number> {
     let repaired = 0;
-    await this.#compare(peer, async (changes, isWriter) => {
+    await this.#compare(peer, async (changes) => {
+      const isWriter = await isWritersDevice(this.#context, peer);
       const sender = { deviceId: peer.deviceId, isWriter };
       await this.#run('write', () => applyChanges(this.#context, changes, sender));
       const ids = changes.map(({ changeId }) => changeId);
@@ -382,14 +389,12 @@ export class StoreSync {
 
   async #compare(
     peer: SyncPeer,
-    take: (missing: Change[], isWriter: boolean) => void | Promise<void>,
+    take: (missing: Change[]) => void | Promise<void>,
   ): Promise<boolean> {
     const level = await accessLevelOf(this.#context, peer);
     if (level < AccessLevel.Reader) throw storeNotShared();
     const isWriter = level >= AccessLevel.Writer;
-    return findMissingChanges(this.#context, this.#remote(peer), isWriter, (missing) =>
-      take(missing, isWriter),
-    );
+    return findMissingChanges(this.#context, this.#remote(peer), isWriter, take);
   }
 
   #remote(peer: SyncPeer): RemoteStore {

@@ -13,7 +13,7 @@ import {
   TABLES_IN_A_TURN,
 } from '../apply/apply-changes';
 import { CHECKS_IN_A_TURN } from '../apply/check-changes';
-import { accessLevelOf, type SyncContext } from '../context';
+import { accessLevelOf, isWritersDevice, type SyncContext } from '../context';
 import type { SyncPeer } from '../types';
 import { type Bookmark, ReaderBookmark, storedBookmark } from './bookmark';
 import { type OfferedChange, sizeOf } from './offered-change';
@@ -149,7 +149,10 @@ export class Puller {
     return this.#apply(remote, bookmark, previous ?? [], { through });
   }
 
-  /** Answers false when it stopped before a change from the future, which the next pull meets again. */
+  /**
+   * Answers false when it stopped before a change from the future, or because the sender is no Writer any more. The next
+   * pull meets the rest again.
+   */
   async #apply(
     remote: RemoteStore,
     bookmark: Bookmark,
@@ -168,6 +171,7 @@ export class Puller {
       return isWhole;
     }
     const changes = await remote.complete(timely);
+    if (!(await isWritersDevice(this.#context, remote.peer))) return false;
     // The look for missing ids went by the ids that the device claimed.
     const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
     const options = { finish, missingAsOf: areIdsTrue ? missingAsOf : undefined };

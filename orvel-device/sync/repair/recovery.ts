@@ -5,7 +5,7 @@ import { errorMessage } from '../../../sdk/util/errors';
 import { countOf } from '../../../sdk/util/text';
 import { applyChanges, openForSync, retryRecords } from '../apply/apply-changes';
 import { LONGEST_WAIT_MS } from '../apply/write-verdict';
-import { accessLevelOf, isOwnDevice, type SyncContext } from '../context';
+import { accessLevelOf, isOwnDevice, isWritersDevice, type SyncContext } from '../context';
 import { RemoteStore } from '../exchange/remote-store';
 import type { ActionResult, SyncPeer } from '../types';
 import { viewOf } from './recovery-view';
@@ -113,13 +113,12 @@ export class Recovery {
     });
     for (const peer of peers) {
       if (!this.#find(entry)) return;
-      const level = await accessLevelOf(context, peer);
-      if (level < AccessLevel.Reader) continue;
+      if ((await accessLevelOf(context, peer)) < AccessLevel.Reader) continue;
       const isOwn = isOwnDevice(context, peer);
       const remote = new RemoteStore(peer, context.dataContext.dataContextId, { isOwn });
       // A device that does not answer is no news about the record.
       const changes = await remote.activeChangesOf(tableName, recordId).catch(() => []);
-      const sender = { deviceId: peer.deviceId, isWriter: level >= AccessLevel.Writer };
+      const sender = { deviceId: peer.deviceId, isWriter: await isWritersDevice(context, peer) };
       await context.exclusively(() => applyChanges(context, changes, sender));
     }
   }

@@ -1,8 +1,7 @@
 import { filesTableName } from '../../../sdk/data/files/file-row';
-import { AccessLevel } from '../../../sdk/system/levels';
 import { MAX_ID } from '../../../sdk/util/ids';
 import { applyChanges, type Sender, TABLE_ORDER } from '../apply/apply-changes';
-import { accessLevelOf, type SyncContext } from '../context';
+import { isWritersDevice, type SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 import { countServedChanges } from './count-changes';
 import { Comparison } from './range-comparison';
@@ -15,7 +14,7 @@ const START_TABLES = [...TABLE_ORDER, filesTableName];
  * No checkpoint moves: whoever reads the log afterwards finds that these changes are here.
  */
 export async function pullStartTables(context: SyncContext, remote: RemoteStore): Promise<void> {
-  if ((await accessLevelOf(context, remote.peer)) < AccessLevel.Writer) return;
+  if (!(await isWritersDevice(context, remote.peer))) return;
   await pullTables(context, remote, START_TABLES, { isWriter: true });
 }
 
@@ -42,6 +41,7 @@ export async function pullTables(
   for await (const offered of remote.get(missingIds)) {
     if (!isWriter) await turn();
     const changes = await remote.complete(offered, { isSigned: !isWriter });
+    if (isWriter && !(await isWritersDevice(context, remote.peer))) return false;
     await context.exclusively(() => applyChanges(context, changes, sender));
   }
   return !theirs.isTruncated && idsByTable.every((ids) => ids.length > 0);
