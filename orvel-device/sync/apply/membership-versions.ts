@@ -1,5 +1,9 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
+import {
+  type GroupMember,
+  groupMemberSchema,
+  groupMembersTableName,
+} from '../../../sdk/data/groups/members';
 import { isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
@@ -13,6 +17,7 @@ import type { TrackedStore } from '../../store/tracked-store';
 /** A forged signature takes longer to refuse than a known one to recognise. */
 export const VERSIONS_IN_A_TURN = 50;
 const RECORDS_AT_ONCE = 1000;
+const storedForm = groupMemberSchema.strict();
 const DERIVED_ID_PREFIX = '000gmbr0';
 /** Every Writer can add to them without end. */
 const MAX_REPLACED = 100;
@@ -177,7 +182,8 @@ export function signedVersionsIn(
 
 function signedVersionIn(change: Change, groupId: string | undefined): SignedVersion | undefined {
   const { changeId, createdAt, recordId } = change;
-  const row = foldIfPossible([change]) as GroupMember | undefined;
+  // What the table cannot keep as it was signed would leave no row of a member who decides on.
+  const row = storedForm.safeParse(foldIfPossible([change])).data;
   if (!row || !groupId || row.groupId !== groupId || row.groupMemberId !== recordId) {
     return undefined;
   }
@@ -185,7 +191,7 @@ function signedVersionIn(change: Change, groupId: string | undefined): SignedVer
   // Nobody may take the id that a member's row will have.
   const isDerived = recordId.startsWith(DERIVED_ID_PREFIX);
   if (isDerived && recordId !== deterministicGroupMemberId(groupId, userId)) return undefined;
-  if (signedAt !== createdAt || typeof role !== 'number') return undefined;
+  if (signedAt !== createdAt) return undefined;
   const signingKey = signedByKey(row);
   if (!signingKey) return undefined;
   const grant = { userId, role, signedAt, signingKey, grantedKey, deleted };

@@ -83,7 +83,7 @@ test('a removed Admin stays out, though they had put in themselves under a secon
   await converge(a, b);
   const bens = GroupMembers(b.dataContext);
   const seen = (await bens.findOne(membershipFilter({ groupId, ...eve })))!;
-  assert.equal(seen.role, Writer);
+  assert.equal(seen.role, Admin); // nobody gives themselves a role
   await bens.delete(seen);
   const { signedAt = 0 } = (await bens.get(seen.groupMemberId))!;
   await a.receive([asWriter({ signedAt: signedAt + 1 })], ben.user);
@@ -114,6 +114,21 @@ test('a removed Admin decides nothing more, though they had put the key of whoev
   for (const { dataContext } of [a, b]) {
     const roles = [eve, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
     assert.deepEqual(await Promise.all(roles), [None, Writer]);
+  }
+});
+
+test('a role that no row can keep as it was signed counts for nobody, who would decide on unseen', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [eve, dan] = [newIdentity('Eve'), newIdentity('Dan')];
+  await addMember(group, eve, Admin);
+  await addMember(group, dan, Writer);
+  const a = await openGroupStore(ann, groupId);
+  for (const odd of [{ role: Admin - 0.5 }, { role: Admin, more: 1 }] as object[]) {
+    await a.receive([membershipChange(signedMembership(groupId, eve, dan, Admin, odd))], eve.user);
+    const row = await GroupMembers(group).findOne(membershipFilter({ groupId, ...dan }));
+    assert.deepEqual([row?.role, await GroupMembers(group).roleOf(dan.userId)], [Writer, Writer]);
   }
 });
 

@@ -59,6 +59,22 @@ test('whoever is removed has no say, though the removal names a role', () => {
   assert.equal(leadersOf('fay', [[removal], ...membershipsIn(ADMINS)]).get('eve'), undefined);
 });
 
+test("nobody gives themselves a role, or passes a removal off as the member's own farewell", () => {
+  const word = (signingKey: string, key: string, role: GroupMemberRole) => {
+    return { signedAt: 5, signingKey, key, role };
+  };
+  const [ann = [], bob = []] = membershipsIn(ADMINS);
+  for (const vain of [
+    word('bob', 'bob', Writer),
+    word('bob', 'ann', Admin),
+    word('ann', 'ann', Admin),
+    word('ann', 'ann', None),
+  ]) {
+    const leaders = leadersOf('fay', [ann, [...bob, vain]]);
+    assert.deepEqual(countedVersions([...bob, vain], leaders), bob);
+  }
+});
+
 test('of those who remove each other, the one longest in charge stays', () => {
   const feud: Line[] = [
     [5, 'bob', 'ann', None],

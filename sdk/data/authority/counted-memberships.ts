@@ -81,12 +81,28 @@ export function countedVersions<Version extends MembershipVersion>(
   roles: Roles,
 ): Version[] {
   const counted: Version[] = [];
+  let memberKey: string | undefined;
   for (const version of membership) {
+    if (passesForAnothers(version, memberKey)) continue;
     const signerRole = roles.get(version.signingKey) ?? None;
     const before = counted.at(-1)?.role ?? None;
-    if (mayGrant(signerRole, version.role) && signerRole >= before) counted.push(version);
+    if (!mayGrant(signerRole, version.role) || signerRole < before) continue;
+    counted.push(version);
+    if (makesMember(version)) memberKey = version.key;
   }
   return counted;
+}
+
+/**
+ * Whose word it is shows by the key that others had let the member in under. Whoever signs can name any, and so give
+ * themselves a role that hides their removal, or pass off a removal as the member's own farewell.
+ */
+function passesForAnothers(version: MembershipVersion, memberKey: string | undefined): boolean {
+  const { key, role, signingKey } = version;
+  const isOwn = signingKey === memberKey;
+  const isForSigner = signingKey === key;
+  if (makesMember(version)) return (isOwn || isForSigner) && role < Founder;
+  return isForSigner && !isOwn;
 }
 
 /** Who leads, going by those who have been heard so far. */
@@ -193,6 +209,10 @@ function leaderIn(counted: Membership): Leader | undefined {
   const since = byOthers.find(makesLeader)?.signedAt ?? 0;
   if (!latest || latest.key === undefined || !makesLeader(latest)) return undefined;
   return { key: latest.key, role: latest.role, since };
+}
+
+function makesMember({ deleted, role }: MembershipVersion): boolean {
+  return role > None && !deleted;
 }
 
 function makesLeader({ deleted, role }: MembershipVersion): boolean {
