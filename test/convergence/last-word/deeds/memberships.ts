@@ -243,9 +243,12 @@ function decisionOfLink(team: Team, nonce: string) {
   return { isAccepted: true, knew, nonce, offered: token.group?.role };
 }
 
+/** The letter tells of the guest's role alone: whatever else its maker knew can still be lost with their devices. */
 function learnOfInvite(team: Team, phone: Device, nonce = ''): void {
   const act = guestbookOf(team).invites.get(nonce + phone.human.name);
-  if (act) for (const known of [act, ...act.knew]) phone.knownOf(act.thing).add(known);
+  for (const known of act ? [act, ...act.knew] : []) {
+    if (known.thing.name === act?.thing.name) phone.knownOf(known.thing).add(known);
+  }
 }
 
 function hearAnswer(
