@@ -230,3 +230,65 @@ test('whom somebody had made an Admin under an early date outranks no earlier Ad
     }
   }
 });
+
+test('whoever was removed stays out when whoever removed them goes, or somebody on whose word they were an Admin', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  for (const [goes, roleLeft, hasLeft] of [
+    ['cat', None, false],
+    ['cat', Writer, false],
+    ['cat', None, true],
+    ['dan', None, true], // somebody may have had the question on the screen when they left
+  ] as const) {
+    const ann = await openPerson('Ann');
+    const [cat, dan, gus] = [newIdentity('Cat'), newIdentity('Dan'), newIdentity('Gus')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const { signedAt = 0 } = await addMember(group, dan, Writer);
+    await addMember(group, gus, Reader);
+    hour++;
+    const catsRow = await addMember(group, cat, Admin);
+    const a = await openGroupStore(ann, groupId);
+    const tell = (by: Identity, member: Identity, role: GroupMemberRole, changes = {}) =>
+      a.receive([membershipChange(signedMembership(groupId, by, member, role, changes))], by.user);
+    await tell(cat, dan, Admin, { signedAt: signedAt + 1000 });
+    hour++;
+    await tell(dan, gus, None, { deleted: true });
+    hour++;
+    if (hasLeft) await tell(dan, dan, None, { deleted: true });
+    const members = GroupMembers(a.dataContext);
+    const rolesNow = () => Promise.all([dan, gus].map(({ userId }) => members.roleOf(userId)));
+    assert.deepEqual(await rolesNow(), [hasLeft ? None : Admin, None]);
+    hour++;
+    const row = goes === 'cat' ? catsRow : (await members.findOne({ userId: dan.userId }))!;
+    const change = { role: roleLeft, ...(roleLeft === None && { deleted: true }) };
+    await members.signAndSave({ ...row, ...change }, { endsApprovals: true });
+    await a.sync.settle();
+    assert.deepEqual(await rolesNow(), [hasLeft ? None : Writer, None], `${goes}, ${roleLeft}`);
+  }
+});
+
+test('whoever has left and is let in again as a Reader makes nobody an Admin by what comes after their farewell', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const ann = await openPerson('Ann');
+  const [mo, gus] = [newIdentity('Mo'), newIdentity('Gus')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await addMember(group, gus, Reader);
+  await addMember(group, newIdentity('Ben'), Admin); // he is away, and may have removed Mo
+  const { signedAt = 0, ...grant } = await addMember(group, mo, Admin);
+  const a = await openGroupStore(ann, groupId);
+  hour++;
+  const farewell = signedMembership(groupId, mo, mo, None, { deleted: true });
+  const late = signedMembership(groupId, mo, gus, Admin, { signedAt: signedAt + 3000 });
+  for (const word of [farewell, late]) {
+    await a.receive([membershipChange(word)], gus.user);
+    hour++;
+  }
+  await GroupMembers(a.dataContext).signAndSave({ ...grant, role: Reader });
+  const roles = [mo, gus].map(({ userId }) => GroupMembers(a.dataContext).roleOf(userId));
+  assert.deepEqual(await Promise.all(roles), [Reader, Reader]);
+});

@@ -4,17 +4,10 @@ import {
   type MembershipVersion,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
-import { afterGranter } from '../../../sdk/data/groups/approvals';
+import { afterGranter, fallingWith, sayEndAgain } from '../../../sdk/data/groups/approvals';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
-import {
-  isAfterRemoval,
-  isBackUnheard,
-  isEndOfInvite,
-  isOver,
-  isRemoval,
-} from '../../../sdk/data/groups/membership';
+import { isBackUnheard, isOver, isRemoval } from '../../../sdk/data/groups/membership';
 import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
-import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
@@ -210,29 +203,18 @@ async function endWordOf(
       const kept = { ...row, role };
       const writtenAt = timeOfTakingBack(word);
       await members.signAndSave(kept, { writtenAt, ...afterGranter(kept, grant) });
-    } else if (isWhole && isEndOfInvite(row) && !isAfterRemoval(row)) {
-      await members.signAndSave(row, UNASKED); // it ends nothing that others have given, of which we may have yet to hear
     } else if (isWhole) {
       // Whomever the leaver had removed, or alone had let in. Whatever they had been before would come to count again.
-      if (!isOver(row) && row.role >= Admin) {
-        await keepRemovedBy(authority.keys.get(userId) ?? row.publicKey, renewer);
+      const theirKey = authority.keys.get(userId) ?? row.publicKey;
+      if (!isOver(row) && row.role >= Admin && theirKey) {
+        const { rows } = await fallingWith(context.dataContext, theirKey, None);
+        for (const falling of rows) await sayEndAgain(members, falling);
       }
-      await members.renewRemoval(row);
+      await sayEndAgain(members, row);
     }
   }
   if (isWhole) await members.renewRemoval(leaver);
   return isWhole;
-}
-
-/** Whoever somebody has removed would be back once that somebody is no Admin any more. */
-async function keepRemovedBy(
-  key: string | undefined,
-  { context: { dataContext }, known, members }: Renewer,
-): Promise<void> {
-  for (const { userId } of wordsBy(key, known).filter(isRemoval)) {
-    const row = await membershipOf(dataContext, userId);
-    if (row && isRemoval(row) && signedByKey(row) === key) await members.renewRemoval(row);
-  }
 }
 
 /** What counts of all that was said of somebody, earliest first. */

@@ -4,6 +4,8 @@ import { escapeFilterText } from '../../orm/query/filter-operands';
 import type { SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { groupBy } from '../../util/group-by';
+import { pausingEvery } from '../../util/timers';
 import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
 import { isFounder } from '../authority/queries';
@@ -13,8 +15,8 @@ import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
-import type { GroupMember, MembershipChange } from './members';
-import { hasLeft, isForSignersKey, isOver } from './membership';
+import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
+import { hasLeft, isAfterRemoval, isEndOfInvite, isForSignersKey, isOver } from './membership';
 import { MembershipHistory } from './membership-history';
 import { takeBackPublicRole } from './public-role';
 import { pastVersionsOf, versionsSourceOf } from './versions-source';
@@ -33,12 +35,6 @@ export async function takesApprovals(
   return publicKey !== undefined && hasApprovals(group, publicKey, change.role);
 }
 
-interface Settlement {
-  readonly endsApprovals?: boolean;
-  /** Whose approvals end with the same decision. Two Admins may each have given the other their role. */
-  readonly endedUserIds?: ReadonlySet<string>;
-}
-
 /**
  * A role decides only about the member who gets it. So whoever takes one away signs before for what rests on it, unless
  * they want that to end, and whoever gives one for the members whom it would change.
@@ -46,9 +42,8 @@ interface Settlement {
 export async function settleApprovals(
   group: DataContext,
   change: MembershipChange,
-  { endsApprovals = false, endedUserIds = new Set() }: Settlement,
+  endsApprovals = false,
 ): Promise<void> {
-  if (endedUserIds.has(change.userId)) return;
   const publicKey = await keyLosingRank(group, change);
   if (!publicKey) return keepMembersAsTheyAre(group, change);
   if (change.userId === group.userContext.userId) {
@@ -57,10 +52,7 @@ export async function settleApprovals(
   }
   if (change.role < GroupMemberRole.Admin)
     await takeBackPublicRole(group, change.userId, publicKey);
-  if (endsApprovals) {
-    const ended = new Set([...endedUserIds, change.userId]);
-    return endApprovals(group, publicKey, change.role, ended);
-  }
+  if (endsApprovals) return endApprovals(group, publicKey, change.role);
   const hasRole = (await followerOf(group).current()).roles.get(change.userId);
   if (!hasRole) await giveRolesAgain(group, publicKey, change.userId);
   const { groups } = authorityTables(group);
@@ -71,9 +63,9 @@ export async function settleApprovals(
 }
 
 /** The last that the owner of that key has said of each member, whether or not it counts, with the row that stands. */
-async function* wordsBy(group: DataContext, publicKey: string) {
+async function* wordsBy(group: DataContext, publicKey: string, latest?: GroupMember) {
   const { members } = authorityTables(group);
-  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey)) ?? []) {
+  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey, latest)) ?? []) {
     if (word.groupId !== group.dataContextId) continue;
     const member = await members.findOne({ userId: escapeFilterText(word.userId) });
     if (member) yield { word, member };
@@ -91,16 +83,19 @@ async function signBeneathOthers(group: DataContext, publicKey: string): Promise
   }
 }
 
-/** Since they left, members have had what others had given in place of the roles that they gave last. */
+/**
+ * Since they left, members have had what others had given in place of the roles that they gave last. What has come since is
+ * of no account, whatever its date.
+ */
 async function giveRolesAgain(
   group: DataContext,
   publicKey: string,
   leaverId: string,
 ): Promise<void> {
   const { members } = authorityTables(group);
-  const { signedAt: leftAt = 0 } =
-    (await members.findOne({ userId: escapeFilterText(leaverId) })) ?? {};
-  for await (const { word, member } of wordsBy(group, publicKey)) {
+  const farewell = await members.findOne({ userId: escapeFilterText(leaverId) });
+  const { signedAt: leftAt = 0 } = farewell ?? {};
+  for await (const { word, member } of wordsBy(group, publicKey, farewell)) {
     const { signedAt = 0 } = word;
     const isReplaced = signedAt > (member.signedAt ?? 0) && signedAt <= leftAt;
     if (!isReplaced || isOver(word) || isOver(member)) continue;
@@ -151,25 +146,30 @@ export function afterGranter(
  */
 async function keyLosingRank(
   group: DataContext,
-  { deleted, userId, role }: MembershipChange,
+  { userId, role }: MembershipChange,
 ): Promise<string | undefined> {
   const authority = await followerOf(group).current();
   const { roles } = authority;
   const held = roles.get(userId) ?? GroupMemberRole.None;
   const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
   if (ownRole >= GroupMemberRole.Admin && held === GroupMemberRole.None) {
-    if (isOver({ deleted, role })) return undefined;
     const { members } = authorityTables(group);
     const member = await members.findOne({ userId: escapeFilterText(userId) });
     return member && hasLeft(member) ? member.publicKey : undefined;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
-  return losesRank && ownRole >= held ? keyOfTheirOwn(authority, userId) : undefined;
+  return losesRank && ownRole >= held
+    ? keyOfTheirOwn(authority, userId, authority.keys.get(userId))
+    : undefined;
 }
 
 /** An Admin can put somebody they made up into the group under another member's key, whose words it stays. */
-function keyOfTheirOwn({ keys, users }: GroupAuthority, userId: string): string | undefined {
-  const publicKey = keys.get(userId);
+function keyOfTheirOwn(
+  { keys, userRows, users }: GroupAuthority,
+  userId: string,
+  grantedKey: string | undefined,
+): string | undefined {
+  const publicKey = countedKey(grantedKey, userRows.get(userId));
   const hasProved = (id: string) => users.get(id)?.publicKey === publicKey;
   const isAnothers = ([id, key]: [string, string]) =>
     id !== userId && key === publicKey && hasProved(id);
@@ -193,33 +193,100 @@ async function hasApprovals(
   );
 }
 
-/**
- * Removes whoever is in the group on the word of that key alone, each by a row of their own. Without that, whatever these
- * people had been before would come to count again. So it does for whoever was let in by others.
- */
+/** An Admin can have let in thousands, and each row waits for the disk. */
+const ROWS_IN_A_TURN = 10;
+
+/** Removes whoever was in the group on the word of that key alone, and leaves out whomever it had removed. */
 async function endApprovals(
   group: DataContext,
   publicKey: string,
   roleLeft: GroupMemberRole,
-  endedUserIds: ReadonlySet<string>,
 ): Promise<void> {
-  const authority = await followerOf(group).current();
   const { groups, members } = authorityTables(group);
-  const isLetInBeside = async ({ groupMemberId }: GroupMember) => {
-    const versions = await pastVersionsOf(members, groupMemberId);
-    const byOthers = versions.filter((version) => signedByKey(version) !== publicKey);
-    return new MembershipHistory(byOthers, { authority }).givenBeside() !== undefined;
-  };
+  const { leaders, rows } = await fallingWith(group, publicKey, roleLeft);
+  for (const { key, userId } of leaders) await takeBackPublicRole(group, userId, key);
   const groupRow = await groups.get(group.dataContextId);
-  if (groupRow && signedByKey(groupRow) === publicKey) {
+  const keys = [publicKey, ...leaders.map(({ key }) => key)];
+  if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
     await groups.signAndSave(groupRow, UNASKED);
   }
-  for (const row of await members.list({ groupId: group.dataContextId })) {
-    if (signedByKey(row) !== publicKey || mayGrant(roleLeft, row.role)) continue;
-    if (endedUserIds.has(row.userId)) continue;
-    if (!isOver(row) && (await isLetInBeside(row))) continue;
-    const deleted = row.deleted || row.role > GroupMemberRole.None;
-    const removal = { ...row, deleted, role: GroupMemberRole.None };
-    await members.signAndSave(removal, { ...ASKED, endsApprovals: true, endedUserIds });
+  const pause = pausingEvery(ROWS_IN_A_TURN);
+  for (const row of rows) {
+    await pause();
+    if (isOver(row)) await sayEndAgain(members, row);
+    else {
+      const removal = { ...row, deleted: true, role: GroupMemberRole.None };
+      await members.signAndSave(removal, { ...ASKED, isSettled: true });
+    }
   }
+}
+
+/** In the user's name, after what it ends, so that it yields to whatever others have decided since. */
+export async function sayEndAgain(members: GroupMembersTable, row: GroupMember): Promise<void> {
+  const isOfInviteAlone = isEndOfInvite(row) && !isAfterRemoval(row); // ends nothing that others have given
+  if (isOfInviteAlone) await members.signAndSave(row, UNASKED);
+  else await members.renewRemoval(row);
+}
+
+interface Falling {
+  /** Of the members who are in on nobody else's word, and of those whom one of them has put out. */
+  readonly rows: readonly GroupMember[];
+  /** Who loses the say of an Admin. */
+  readonly leaders: readonly { readonly userId: string; readonly key: string }[];
+}
+
+/**
+ * What falls once the owner of that key has only the role that is left to them, and whoever led on their word leads no more.
+ * Each such row needs another, or whatever the member had been before would come to count again.
+ */
+export async function fallingWith(
+  group: DataContext,
+  publicKey: string,
+  roleLeft: GroupMemberRole,
+): Promise<Falling> {
+  const authority = await followerOf(group).current();
+  const { members } = authorityTables(group);
+  const stored = await members.list({ groupId: group.dataContextId });
+  const memberships = await Promise.all(
+    stored.map(async (row) => ({ row, grant: await latestWordOfOthers(members, row) })),
+  );
+  const membershipsByGranter = groupBy(memberships, ({ grant }) => signedByKey(grant) ?? '');
+  const rolesLeft = new Map([[publicKey, roleLeft]]);
+  const isFalling = (version: GroupMember) => {
+    const left = rolesLeft.get(signedByKey(version) ?? '');
+    return left !== undefined && !mayGrant(left, version.role);
+  };
+  const rows: GroupMember[] = [];
+  const leaders: { userId: string; key: string }[] = [];
+  const pause = pausingEvery(ROWS_IN_A_TURN);
+  // It grows while it is walked.
+  for (const granter of rolesLeft.keys()) {
+    for (const { grant, row } of membershipsByGranter.get(granter) ?? []) {
+      await pause();
+      if (!isFalling(grant)) continue;
+      const { groupMemberId, userId } = row;
+      const versions = isOver(grant) ? [] : await pastVersionsOf(members, groupMemberId);
+      const byOthers = versions.filter((version) => !isFalling(version));
+      const beside = new MembershipHistory(byOthers, { authority }).givenBeside()?.version;
+      if (isOver(row) || !beside) rows.push(row);
+      const key = keyOfTheirOwn(authority, userId, grant.publicKey);
+      const { Admin, None } = GroupMemberRole;
+      const isLeader = !isOver(grant) && grant.role >= Admin;
+      if (!key || !isLeader || rolesLeft.has(key) || (beside?.role ?? None) >= grant.role) continue;
+      rolesLeft.set(key, beside?.role ?? None);
+      leaders.push({ userId, key });
+    }
+  }
+  return { leaders, rows };
+}
+
+/** What they have said of themselves is none: whoever has left goes on having had their role from others. */
+async function latestWordOfOthers(
+  members: GroupMembersTable,
+  row: GroupMember,
+): Promise<GroupMember> {
+  if (!hasLeft(row)) return row;
+  const versions = await pastVersionsOf(members, row.groupMemberId);
+  const byOthers = versions.filter((version) => !isForSignersKey(version));
+  return byOthers.toSorted((a, b) => (b.signedAt ?? 0) - (a.signedAt ?? 0))[0] ?? row;
 }

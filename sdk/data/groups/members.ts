@@ -80,8 +80,8 @@ export interface MembershipSaveOptions extends SaveOptions {
    * Otherwise they stay, on the word of the one who signs.
    */
   endsApprovals?: boolean;
-  /** Set by `settleApprovals`: whose approvals end with the same decision. */
-  endedUserIds?: ReadonlySet<string>;
+  /** Set by `settleApprovals`, which has dealt with them already. */
+  isSettled?: boolean;
 }
 
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
@@ -101,13 +101,12 @@ export class GroupMembersTable extends Table<GroupMember> {
   @ProxyClientTableMethodCalls()
   async signAndSave(
     member: Unsigned<GroupMember>,
-    { endsApprovals, endedUserIds, ...options }: MembershipSaveOptions = {},
+    { endsApprovals, isSettled, ...options }: MembershipSaveOptions = {},
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
-    if (this.groupId) {
-      const settlement = { endsApprovals, endedUserIds };
-      await settleApprovals(await dataContextOfTable(this), member, settlement);
+    if (this.groupId && !isSettled) {
+      await settleApprovals(await dataContextOfTable(this), member, endsApprovals);
     }
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
