@@ -22,7 +22,7 @@ import { Courier, INVITE_CALL } from './courier';
 import type { InviteContext } from './invite-context';
 import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
-import { applyMessage, openMessage } from './receiving';
+import { applyMessage, openMessage, recogniseSender } from './receiving';
 import {
   decideOpenRequests,
   declineForFormerAdmin,
@@ -138,8 +138,9 @@ export class InvitesService {
     } catch {
       return false;
     }
+    const recognised = await recogniseSender(this.context, received);
     if (this.#isDisposed) return false;
-    const { isDeferred, reply } = await this.inTurn((context) => applyMessage(context, received));
+    const { isDeferred, reply } = await this.inTurn((context) => applyMessage(context, recognised));
     if (reply) this.#inBackground(this.#courier.deliver(reply, sender));
     return !isDeferred;
   }

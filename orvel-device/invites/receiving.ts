@@ -38,7 +38,7 @@ import {
   ownKeyFor,
   partiesOf,
 } from './invite-context';
-import { inviteIdOf, isOverdue } from './invite-rows';
+import { type InviteRows, inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
 import { readMembership } from './known-membership';
 import { isGrantOf } from './letting-in-again';
@@ -59,6 +59,8 @@ export interface ReceivedMessage<Message = InviteMessage> {
   /** Proven to hold the keys it names. */
   readonly sender: InviteIdentity;
   readonly box: DataBox;
+  /** If the invite names them under an earlier key: see `recogniseSender`. */
+  readonly replacedKey?: { readonly from: string; readonly to: string };
 }
 
 export interface Outcome {
@@ -105,8 +107,29 @@ export async function openMessage(
   return { message: opened.message, sender, box: { ...envelope.box, nonce } };
 }
 
-export function applyMessage(context: InviteContext, received: ReceivedMessage): Promise<Outcome> {
+/**
+ * Whoever has replaced their key may answer an invite that names the earlier one. Only their own site can confirm that,
+ * and a stranger's may take a connection and say nothing. So it is asked before the message takes its turn, in which all
+ * other invites would wait too.
+ */
+export async function recogniseSender(
+  { rows, userContext }: InviteContext,
+  received: ReceivedMessage,
+): Promise<ReceivedMessage> {
   const { message, sender } = received;
+  const isRequest = message.kind === 'contact-reply' || message.kind === 'group-join-request';
+  if (isRequest || !message.inviteNonce) return received;
+  const { counterpart } = (await findAnswered(rows, message.inviteNonce, sender)) ?? {};
+  const personal = userContext.userDataContext;
+  const present = await presentIdentityOf(personal, sender);
+  if (!counterpart || isSameKey(counterpart, present)) return received;
+  if (!(await isSamePerson(personal, counterpart, present))) return received;
+  return { ...received, replacedKey: { from: counterpart.publicKey, to: present.publicKey } };
+}
+
+/** Within its turn. */
+export function applyMessage(context: InviteContext, received: ReceivedMessage): Promise<Outcome> {
+  const { message } = received;
   switch (message.kind) {
     case 'contact-reply':
     case 'group-join-request':
@@ -115,7 +138,7 @@ export function applyMessage(context: InviteContext, received: ReceivedMessage):
       return takeApproval(context, { ...received, message });
     case 'invite-accepted':
     case 'invite-decline':
-      return takeAnswer(context, message, sender);
+      return takeAnswer(context, { ...received, message });
   }
 }
 
@@ -336,7 +359,7 @@ async function takeApproval(
   const personal = userContext.userDataContext;
   // What we have asked for may have been on its way while they replaced their key.
   const approver = row.mode === 'direct' ? sender : await presentIdentityOf(personal, sender);
-  if (!(await isSamePerson(personal, row.counterpart, approver))) return HANDLED;
+  if (!isNamedIn(row, approver, received)) return HANDLED;
   if (row.mode === 'direct') {
     // Its maker has replaced their key since, and has sent it again.
     const isRenewed = row.status === 'pending' && row.counterpart?.publicKey !== sender.publicKey;
@@ -426,22 +449,44 @@ async function hasRoomForStranger({ userContext, rows }: InviteContext): Promise
 /** The other side's word on a request of ours, or on a direct invite in either direction. */
 async function takeAnswer(
   context: InviteContext,
-  answer: InviteAccepted | InviteDecline,
-  sender: InviteIdentity,
+  received: ReceivedMessage<InviteAccepted | InviteDecline>,
 ): Promise<Outcome> {
   const { userContext, rows } = context;
-  const row =
-    (await rows.findIncoming(answer.inviteNonce, sender)) ??
-    (await rows.get(inviteIdOf.issued(answer.inviteNonce)));
+  const { message: answer, sender } = received;
+  const row = await findAnswered(rows, answer.inviteNonce, sender);
   if (!row) return DEFERRED;
   const personal = userContext.userDataContext;
   // A yes may have been on its way while they replaced their key. A thief of the earlier one could do harm by a no.
   const isYes = answer.kind === 'invite-accepted' && !isNoOfMember(answer);
   const from = isYes ? await presentIdentityOf(personal, sender) : sender;
-  if (!(await isSamePerson(personal, row.counterpart, from))) return HANDLED;
+  if (!isNamedIn(row, from, received)) return HANDLED;
   if (answer.kind === 'invite-decline') return takeDecline(context, row, answer.reason);
   if (isNoOfMember(answer)) return takeDecline(context, row);
   return takeAcceptance(context, row, answer);
+}
+
+async function findAnswered(
+  rows: InviteRows,
+  nonce: string,
+  sender: InviteIdentity,
+): Promise<Invite | undefined> {
+  return (await rows.findIncoming(nonce, sender)) ?? rows.get(inviteIdOf.issued(nonce));
+}
+
+/** Whether the invite is theirs to answer. */
+function isNamedIn(
+  { counterpart }: Invite,
+  sender: InviteIdentity,
+  { replacedKey }: Pick<ReceivedMessage, 'replacedKey'>,
+): boolean {
+  if (counterpart?.userId !== sender.userId) return false;
+  const hasReplaced =
+    replacedKey?.from === counterpart.publicKey && replacedKey.to === sender.publicKey;
+  return hasReplaced || isSameKey(counterpart, sender);
+}
+
+function isSameKey(one: InviteIdentity, other: InviteIdentity): boolean {
+  return one.publicKey === other.publicKey && one.publicBoxKey === other.publicBoxKey;
 }
 
 async function takeAcceptance(

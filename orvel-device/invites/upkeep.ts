@@ -13,7 +13,13 @@ import { declineOf, type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
 import { ASK_ANOTHER_ADMIN, admit, findOwnGroup, isFormerAdmin, roleOf } from './membership';
-import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
+import {
+  applyMessage,
+  approveIfOpen,
+  isUnanswered,
+  openMessage,
+  recogniseSender,
+} from './receiving';
 import { settleEndedInvites, withdrawGrant } from './taking-back';
 
 const DAY_MS = 86_400_000;
@@ -207,9 +213,13 @@ export async function takeEarlyApprovals(context: InviteContext): Promise<void> 
     const requestId = inviteIdOf.received(nonce, counterpart);
     const request = requestId === inviteId ? undefined : await rows.get(requestId);
     if (!request || !isUnanswered(request)) continue;
+    const envelope = { v: ORVEL_INVITE_VERSION, to: localDevice.userId, box: payload };
+    const approval = await openMessage(context, envelope)
+      .then((received) => recogniseSender(context, received))
+      .catch((error) => console.error(`[invites] could not read invite ${inviteId}`, error));
+    if (!approval) continue;
     await attempt(context, `join by invite ${inviteId}`, async () => {
-      const envelope = { v: ORVEL_INVITE_VERSION, to: localDevice.userId, box: payload };
-      await applyMessage(context, await openMessage(context, envelope));
+      await applyMessage(context, approval);
       await rows.table.delete(inviteId, UNASKED);
     });
   }

@@ -5,6 +5,7 @@ import {
   applyMessage,
   openMessage,
   type ReceivedMessage,
+  recogniseSender,
 } from '../../../orvel-device/invites/receiving';
 import type { DataBox } from '../../../sdk/crypto/boxes';
 import { type InviteEnvelope, ORVEL_INVITE_VERSION } from '../../../sdk/invites/shapes';
@@ -64,7 +65,8 @@ export class Post {
       () => false,
     );
     if (!isKnown) return { isDeferred: true };
-    const { isDeferred, reply } = await applyMessage(context, received);
+    const recognised = await recogniseSender(context, received);
+    const { isDeferred, reply } = await applyMessage(context, recognised);
     if (isDeferred) return { isDeferred };
     if (reply) this.#add(reply, sender);
     return { received };
