@@ -291,16 +291,16 @@ export async function approveIfOpen(
 }
 
 /**
- * Whether this device knows who was removed since the link was made. It has missed nothing if it has run ever since,
- * or if nobody else can remove anybody.
+ * Whether this device knows who was removed since the link was made. It has missed nothing if it has been awake ever
+ * since, or if nobody else can remove anybody.
  */
 async function hasHeardOfRemovals(
   { heard, userContext }: InviteContext,
   { groupId, createdAt }: Invite,
 ): Promise<boolean> {
   const { userId, userDataContext } = userContext;
-  const hasRunSince = Math.abs(Date.now() - createdAt.getTime()) < performance.now();
-  if (hasRunSince || !groupId || !userContext.groupIds().includes(groupId)) return true;
+  const isAwakeSince = Math.abs(Date.now() - createdAt.getTime()) < heard.awakeMs;
+  if (isAwakeSince || !groupId || !userContext.groupIds().includes(groupId)) return true;
   const { roles } = await getGroupAuthority(userContext, groupId);
   const isAdmin = ([id, role]: [string, GroupMemberRole]) =>
     id !== userId && role >= GroupMemberRole.Admin;

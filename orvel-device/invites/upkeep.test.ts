@@ -684,10 +684,12 @@ test('a request by an open link waits for whoever may know that the link was rev
   }
 });
 
-test('an open link from before the start lets nobody in until an Admin has told who was removed since', async () => {
+test('an open link from before the last sleep lets nobody in until an Admin has told who was removed since', async (t) => {
   const ann = await openPerson('Ann');
   let isHeard = false;
+  t.mock.method(performance, 'now', () => 20 * 3_600_000); // the program has run for longer
   const context = inviteContextOf(ann, {
+    awakeMs: 60_000,
     has: async () => true,
     hasFromAdmin: async () => isHeard,
   });
