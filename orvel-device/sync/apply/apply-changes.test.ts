@@ -110,6 +110,26 @@ test('the request for the next page can leave before this one is written', async
   assert.deepEqual([writtenAtSending, await b.notes.count()], [[0, 0], 150]);
 });
 
+test('many missed rows take few requests, and are written a few at a time', async () => {
+  const a = await openNotes();
+  await a.notes.bulkSave(Array.from({ length: 1300 }, () => ({ noteId: newid(), title: 'a' })));
+  for (const userId of [a.store.userId, newid()]) {
+    const b = await openNotes({ userId });
+    const rowsWritten: number[] = [];
+    b.store.sync.store.onCommit(({ recordIdsByTableName }) => {
+      rowsWritten.push(recordIdsByTableName.get(NOTES)?.size ?? 0);
+    });
+    let pageCount = 0;
+    await b.store.pullFrom(a.store, (name, _request, pass) => {
+      if (name === 'sync.list') pageCount++;
+      return pass();
+    });
+    assert.equal(await b.notes.count(), 1300);
+    assert.ok(pageCount <= 4, `${pageCount} pages`);
+    assert.ok(Math.max(...rowsWritten) <= 200, `Written at once: ${rowsWritten}`);
+  }
+});
+
 test('a page that holds no list of changes fails the pull, and is not passed by', async () => {
   const [a, b] = [await openNotes(), await openNotes()];
   await a.notes.save({ noteId: one, title: 'a' });

@@ -1,4 +1,5 @@
 import { AccessLevel } from '../../../sdk/system/levels';
+import { batchesOf } from '../../../sdk/util/batches';
 import { groupBy } from '../../../sdk/util/group-by';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
 import { pausingEvery } from '../../../sdk/util/timers';
@@ -21,11 +22,11 @@ import { pageToParts } from './page-parts';
 import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
-/**
- * A page is read and committed in one go. With a thousand, users would see the host pause. With
- * this many, most pages stay below 128 KB, above which each text takes new memory from the system.
- */
-const CATCH_UP_PAGE_SIZE = 200;
+/** On a far device each page costs a round trip. Reading one holds up both hosts, so it isn't longer still. */
+const CATCH_UP_PAGE_SIZE = 600;
+
+/** Written in one go. With a thousand, users would see the host pause. */
+const CHANGES_AT_ONCE = 200;
 
 /** Some refusals end by themselves, as when a user's anchors come to confirm a new key. */
 const DEFERRED_RETRY_MS = 3_600_000;
@@ -176,13 +177,16 @@ export class Puller {
     const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
     const options = { finish, missingAsOf: areIdsTrue ? missingAsOf : undefined };
     const { deviceId, turn, pause } = remote.peer;
-    // The user's own devices are few, and never made to wait.
-    const parts = remote.isOwn ? [changes] : pageToParts(store.log, changes);
-    for (const [place, part] of parts.entries()) {
-      if (place > 0) await turn();
-      const isLast = place === parts.length - 1;
-      await this.#commit(part, { deviceId, isWriter: true, pause }, isLast ? options : {});
+    const sender = { deviceId, isWriter: true, pause };
+    // The user's own devices are few, so their records need not be measured.
+    const parts = remote.isOwn
+      ? [...batchesOf(changes, CHANGES_AT_ONCE)]
+      : pageToParts(store.log, changes, CHANGES_AT_ONCE);
+    for (const part of parts.slice(0, -1)) {
+      await this.#commit(part, sender);
+      await turn();
     }
+    await this.#commit(parts.at(-1) ?? [], sender, options);
     return isWhole;
   }
 
