@@ -3,7 +3,7 @@ import { getGroupAuthority, groupSigner, isGroupMember } from '../../sdk/data/au
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { membershipOf } from '../../sdk/data/groups/members';
-import { hasLeft } from '../../sdk/data/groups/membership';
+import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
@@ -54,12 +54,12 @@ export const ASK_ANOTHER_ADMIN =
   'Whoever made this link is no Admin of the group any more. Ask another Admin for a new one.';
 
 /**
- * Whether the user can let nobody into the group any more, and no device may know better. What an Admin has said of them
- * falls if another had removed that one first, so it takes the founder's word, or two of them.
+ * Whether the user, who has made the link as an Admin, can let nobody in by it any more, and no device may know better.
+ * What an Admin has said of them falls if another had removed that one first, so it takes the founder's word, or two.
  */
 export async function isFormerAdmin(
   { heard, network, userContext }: InviteContext,
-  groupId: string,
+  { createdAt, groupId = '' }: Invite,
 ): Promise<boolean> {
   const { userId } = userContext;
   if (!userContext.groupIds().includes(groupId)) return false;
@@ -68,6 +68,9 @@ export async function isFormerAdmin(
   const isAdmin = (id: string) => (roles.get(id) ?? GroupMemberRole.None) >= GroupMemberRole.Admin;
   const own = await membershipOf(userContext.getDataContext(groupId), userId);
   if (!own || isAdmin(userId) || !(await heard.has([userId]))) return false;
+  // Of an earlier end, or a lower role, this device may know without having heard how they became an Admin.
+  const hasEndedSince = isOver(own) && (own.signedAt ?? 0) > createdAt.getTime();
+  if (!hasEndedSince && !(await heard.has([groupId]))) return false;
   const isByFounder = groupSigner(authority, own)?.signer === founderUserId;
   if (hasLeft(own) || (isByFounder && own.role < GroupMemberRole.Admin)) return true;
   // Their devices name the stores that they let us read.

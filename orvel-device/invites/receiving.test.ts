@@ -4,6 +4,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { newInviteNonce } from '../../sdk/invites/tokens';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
@@ -101,11 +102,34 @@ test('a yes waits for whoever may know that the removal of its sender does not c
 });
 
 test('whoever asks by the link of a former Admin is told to ask another, once no device can know better', async () => {
-  for (const { event, signer, role = None, tellers = [], isSure } of [
+  for (const {
+    event,
+    signer,
+    role = None,
+    tellers = [],
+    isGroupHeard = true,
+    linkAgeMs = 0,
+    isSure,
+  } of [
     { event: 'he is an Admin', isSure: false },
     { event: 'he has left', signer: 'ben', isSure: true },
     { event: 'the founder has removed him', signer: 'ann', isSure: true },
     { event: 'the founder has given him another role', signer: 'ann', role: Writer, isSure: true },
+    {
+      event: 'he may be one again',
+      signer: 'ann',
+      role: Writer,
+      isGroupHeard: false,
+      isSure: false,
+    },
+    {
+      event: 'he was let in again before he made the link',
+      signer: 'ann',
+      isGroupHeard: false,
+      linkAgeMs: -60_000,
+      isSure: false,
+    },
+    { event: 'the founder has just removed him', signer: 'ann', isGroupHeard: false, isSure: true },
     { event: 'another Admin has removed him', signer: 'mo', isSure: false },
     { event: 'only that one shuts him out', signer: 'mo', tellers: ['mo'], isSure: false },
     { event: 'the founder does too', signer: 'mo', tellers: ['ann'], isSure: true },
@@ -116,13 +140,19 @@ test('whoever asks by the link of a former Admin is told to ask another, once no
     const { dataContextId: groupId } = group;
     await addMember(group, mo, Admin);
     const bens = await joinGroup(group, ben, Admin);
-    const context = inviteContextOf(ben, { hasFromAdmin: async () => false });
+    const context = inviteContextOf(ben, {
+      has: async ([storeId]) => isGroupHeard || storeId !== groupId,
+      hasFromAdmin: async () => false,
+    });
     const links = tellers.map((name) => ({ device: people[name].user, peerStoreIds: [] }));
     Object.assign(context.network.connectionManager, { getLinks: () => links });
     const terms = { groupId, role: Reader, mode: 'approve', uses: 'unlimited' } as const;
     const { token } = await issueGroupLink(context, terms);
     const ask = async (name: string) =>
       context.rows.get(await askByLink(context, token, newIdentity(name)));
+    const link = (await context.rows.table.findOne({ direction: 'out' }))!;
+    const createdAt = new Date(Date.now() - linkAgeMs);
+    await context.rows.change(link, { createdAt }, UNASKED);
     const early = (await ask('Early'))!;
     if (signer) {
       const { groupMemberId } = (await GroupMembers(bens).findOne({ userId: ben.userId }))!;

@@ -241,7 +241,7 @@ async function whyRefused(
   if (await isRevoked(context, link)) return REVOKED;
   if (link.status === 'expired' || isOverdue(link)) return 'This invite has expired.';
   if (link.status !== 'pending') return 'This invite has already been used.';
-  if (link.groupId && (await isFormerAdmin(context, link.groupId))) return ASK_ANOTHER_ADMIN;
+  if (await isFormerAdmin(context, link)) return ASK_ANOTHER_ADMIN;
   const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
   return role === GroupMemberRole.None ? 'You cannot join this group.' : undefined;
 }

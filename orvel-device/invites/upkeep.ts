@@ -189,11 +189,11 @@ export async function decideOpenRequests(context: InviteContext): Promise<void> 
 export async function declineForFormerAdmin(context: InviteContext): Promise<void> {
   const { rows } = context;
   const waiting = { direction: 'in', type: 'group', status: 'pending' } as const;
-  for (const { inviteId, groupId, parentInviteId } of await rows.table.list(waiting)) {
-    if (!groupId || !parentInviteId) continue;
+  for (const { inviteId, parentInviteId } of await rows.table.list(waiting)) {
+    if (!parentInviteId) continue; // a request of the user's own
     await attempt(context, `decline request ${inviteId}`, async () => {
-      const request = await rows.get(inviteId);
-      if (request?.status !== 'pending' || !(await isFormerAdmin(context, groupId))) return;
+      const [request, link] = [await rows.get(inviteId), await rows.get(parentInviteId)];
+      if (request?.status !== 'pending' || !link || !(await isFormerAdmin(context, link))) return;
       const answer = await declineOf(context, request, ASK_ANOTHER_ADMIN);
       const note = 'You are no Admin of this group any more. They are told to ask another one.';
       await rows.resolve(request, 'declined', { ...answer, note }, UNASKED);
