@@ -269,6 +269,48 @@ test('whoever was removed stays out when whoever removed them goes, or somebody 
   }
 });
 
+test('who goes with an Admin does not depend on who is looked at first', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const ann = await openPerson('Ann');
+  const [cat, eve, fay] = [newIdentity('Cat'), newIdentity('Eve'), newIdentity('Fay')];
+  const [dan, gus, hal] = [newIdentity('Dan'), newIdentity('Gus'), newIdentity('Hal')];
+  const ivy = newIdentity('Ivy');
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  for (const member of [gus, hal, ivy]) await addMember(group, member, Reader);
+  await addMember(group, dan, Writer);
+  hour++;
+  const { signedAt = 0, ...catsRow } = await addMember(group, cat, Admin);
+  const a = await openGroupStore(ann, groupId);
+  const out = { deleted: true };
+  const back = { deleted: false };
+  for (const [by, member, role, changes] of [
+    [cat, eve, Admin],
+    [eve, fay, Admin],
+    [fay, dan, Admin, { signedAt: signedAt + 1000 }], // neither has heard of the other
+    [cat, dan, Admin, { signedAt: signedAt + 1300 }],
+    [dan, gus, None, out],
+    [cat, hal, None, out],
+    [fay, hal, Reader, back],
+    [fay, ivy, None, out],
+    [cat, ivy, Reader, back],
+  ] as const) {
+    hour++;
+    const word = signedMembership(groupId, by, member, role, changes);
+    await a.receive([membershipChange(word)], by.user);
+  }
+  const members = GroupMembers(a.dataContext);
+  const rolesNow = () =>
+    Promise.all([dan, gus, hal, ivy].map((member) => members.roleOf(member.userId)));
+  assert.deepEqual(await rolesNow(), [Admin, None, Reader, Reader]);
+  hour++;
+  await members.signAndSave({ ...catsRow, role: None, deleted: true }, { endsApprovals: true });
+  await a.sync.settle();
+  assert.deepEqual(await rolesNow(), [Writer, None, None, None]);
+});
+
 test('whoever has left and is let in again as a Reader makes nobody an Admin by what comes after their farewell', async (t) => {
   const startedAt = Date.now();
   let hour = 0;

@@ -9,6 +9,7 @@ import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members
 import { isBackUnheard, isOver, isRemoval } from '../../../sdk/data/groups/membership';
 import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { pausingEvery } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { type Judges, judgesOf, latestReading } from './heard-since';
@@ -20,7 +21,7 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
-import { type Renewer, renewerOf, signEach } from './renewer';
+import { type Renewer, renewerOf, SIGNED_IN_A_TURN, signEach } from './renewer';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -193,6 +194,8 @@ async function endWordOf(
   const grant = countedWordsOn(leaver.userId, renewer).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
   const isWhole = !isLeading || judges.areAllHeardSince(farewell);
+  const ending: GroupMember[] = [];
+  const pause = pausingEvery(SIGNED_IN_A_TURN);
   for (const word of wordsBy(key, known)) {
     const { changeId, role, userId } = word;
     if (userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
@@ -200,21 +203,24 @@ async function endWordOf(
     if (!row || countedWordsOn(userId, renewer).at(-1)?.changeId !== changeId) continue;
     if (!isOver(word) && !isOver(row) && signedByKey(row) !== key) {
       if (!isWhole && !judges.areAllHeardSince(word)) continue;
+      await pause();
       const kept = { ...row, role };
       const writtenAt = timeOfTakingBack(word);
       await members.signAndSave(kept, { writtenAt, ...afterGranter(kept, grant) });
-    } else if (isWhole) {
-      // Whomever the leaver had removed, or alone had let in. Whatever they had been before would come to count again.
-      const theirKey = authority.keys.get(userId) ?? row.publicKey;
-      if (!isOver(row) && row.role >= Admin && theirKey) {
-        const { rows } = await fallingWith(context.dataContext, theirKey, None);
-        for (const falling of rows) await sayEndAgain(members, falling);
-      }
-      await sayEndAgain(members, row);
-    }
+    } else ending.push(row);
   }
-  if (isWhole) await members.renewRemoval(leaver);
-  return isWhole;
+  if (!isWhole) return false;
+  // Whomever the leaver had removed, or alone had let in. Whatever they had been before would come to count again.
+  const keys = ending
+    .filter((row) => !isOver(row) && row.role >= Admin)
+    .flatMap(({ publicKey, userId }) => authority.keys.get(userId) ?? publicKey ?? []);
+  const { rows } = await fallingWith(context.dataContext, keys, None);
+  for (const row of [...rows, ...ending]) {
+    await pause();
+    await sayEndAgain(members, row);
+  }
+  await members.renewRemoval(leaver);
+  return true;
 }
 
 /** What counts of all that was said of somebody, earliest first. */

@@ -12,7 +12,7 @@ import type { SyncContext } from '../context';
 import { MembershipVersions, type SignedVersion } from './membership-versions';
 import { Memberships } from './memberships';
 
-const SIGNED_IN_A_TURN = 10;
+export const SIGNED_IN_A_TURN = 10;
 
 /** A member's device that may sign again what others have decided, and what it goes by. */
 export interface Renewer {

@@ -203,7 +203,7 @@ async function endApprovals(
   roleLeft: GroupMemberRole,
 ): Promise<void> {
   const { groups, members } = authorityTables(group);
-  const { leaders, rows } = await fallingWith(group, publicKey, roleLeft);
+  const { leaders, rows } = await fallingWith(group, [publicKey], roleLeft);
   for (const { key, userId } of leaders) await takeBackPublicRole(group, userId, key);
   const groupRow = await groups.get(group.dataContextId);
   const keys = [publicKey, ...leaders.map(({ key }) => key)];
@@ -236,12 +236,12 @@ interface Falling {
 }
 
 /**
- * What falls once the owner of that key has only the role that is left to them, and whoever led on their word leads no more.
+ * What falls once the owners of these keys have only the role that is left to them, and whoever led on their word leads no more.
  * Each such row needs another, or whatever the member had been before would come to count again.
  */
 export async function fallingWith(
   group: DataContext,
-  publicKey: string,
+  publicKeys: readonly string[],
   roleLeft: GroupMemberRole,
 ): Promise<Falling> {
   const authority = await followerOf(group).current();
@@ -251,24 +251,31 @@ export async function fallingWith(
     stored.map(async (row) => ({ row, grant: await latestWordOfOthers(members, row) })),
   );
   const membershipsByGranter = groupBy(memberships, ({ grant }) => signedByKey(grant) ?? '');
-  const rolesLeft = new Map([[publicKey, roleLeft]]);
+  const rolesLeft = new Map(publicKeys.map((key) => [key, roleLeft]));
   const isFalling = (version: GroupMember) => {
     const left = rolesLeft.get(signedByKey(version) ?? '');
     return left !== undefined && !mayGrant(left, version.role);
   };
-  const rows: GroupMember[] = [];
+  const rows = new Set<GroupMember>();
   const leaders: { userId: string; key: string }[] = [];
   const pause = pausingEvery(ROWS_IN_A_TURN);
-  // It grows while it is walked.
+  // Both grow while they are walked.
   for (const granter of rolesLeft.keys()) {
     for (const { grant, row } of membershipsByGranter.get(granter) ?? []) {
       await pause();
       if (!isFalling(grant)) continue;
       const { groupMemberId, userId } = row;
       const versions = isOver(grant) ? [] : await pastVersionsOf(members, groupMemberId);
-      const byOthers = versions.filter((version) => !isFalling(version));
+      // Whom one of them has removed, and another let in again, was in on nobody else's word.
+      const byOthers = versions.filter((version) => isOver(version) || !isFalling(version));
       const beside = new MembershipHistory(byOthers, { authority }).givenBeside()?.version;
-      if (isOver(row) || !beside) rows.push(row);
+      if (isOver(row) || !beside) rows.add(row);
+      if (beside) {
+        const besideKey = signedByKey(beside) ?? ''; // whose say may fall later
+        const others = membershipsByGranter.get(besideKey) ?? [];
+        others.push({ row, grant: beside });
+        membershipsByGranter.set(besideKey, others);
+      }
       const key = keyOfTheirOwn(authority, userId, grant.publicKey);
       const { Admin, None } = GroupMemberRole;
       const isLeader = !isOver(grant) && grant.role >= Admin;
@@ -277,7 +284,7 @@ export async function fallingWith(
       leaders.push({ userId, key });
     }
   }
-  return { leaders, rows };
+  return { leaders, rows: [...rows] };
 }
 
 /** What they have said of themselves is none: whoever has left goes on having had their role from others. */
