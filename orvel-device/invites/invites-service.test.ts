@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import { anchorFields } from '../../sdk/data/users/signing';
 import { Device } from '../../sdk/device-links/device';
 import { sealInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
+import type { InviteMessage } from '../../sdk/group-approval/invite-message';
+import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -11,53 +13,93 @@ import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { connectionPair } from '../../test/support/links';
-import { newIdentity, rotated } from '../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  newIdentity,
+  rotated,
+} from '../../test/support/people';
 import { bootDevice } from '../../test/support/running-device';
 import { INVITE_CALL } from './courier';
 import { inviteIdOf } from './invite-rows';
-import { issueContactLink } from './issuing';
+import { issueContactLink, issueGroupLink } from './issuing';
 
-test('a slow site of a stranger who takes back an invite holds up no other invite', async (t) => {
+test('a slow site of somebody who answers an invite or uses a link holds up no other invite', async (t) => {
   t.mock.method(console, 'warn', () => {});
-  const { close, keys, runtime, userId } = await bootDevice();
-  t.after(close);
+  const device = await bootDevice();
+  t.after(device.close);
+  const { keys, runtime, userId } = device;
   const { connectionManager, invites } = runtime;
-  const eve = anchored(newIdentity('Eve'), anchorAt('eve'));
-  const next = rotated(eve);
-  const { publicKey, publicBoxKey } = eve.keys;
-  const counterpart = { userId: eve.userId, publicKey, publicBoxKey, ...anchorFields(eve.user) };
+  const { rows } = invites.context;
+  t.after(() => setAnchorFetcher(undefined));
+
+  /** Under her next key. Her site answers `quickAnswers` times at once, and then only when the result is called. */
+  async function sendsFrom(
+    eve: Identity,
+    messageBy: (sender: InviteIdentity) => InviteMessage,
+    quickAnswers: number,
+  ): Promise<() => Promise<void>> {
+    const next = rotated(eve);
+    const [asked, answer] = [gate(), gate<AnchorOutcome>()];
+    let askCount = 0;
+    setAnchorFetcher(async () => {
+      if (++askCount <= quickAnswers) return listing(next);
+      asked.open();
+      return answer.opened;
+    });
+    const { client, server, address } = connectionPair({
+      clientDevice: new Device(next.userId, newid(), next.keys),
+      serverDevice: connectionManager.localDevice,
+    });
+    connectionManager.expectConnection(server);
+    await client.doHandshake(address);
+    await connectionManager.addConnection(server);
+    const { secretKey: _, ...publicKeys } = next.keys;
+    const sent = messageBy({ userId: next.userId, ...publicKeys });
+    const taken = client.emit(
+      INVITE_CALL,
+      sealInviteEnvelope(sent, next.keys, { userId, ...keys }),
+    );
+    await asked.opened;
+    let isIssued = false;
+    void invites.inTurn((context) => issueContactLink(context)).then(() => (isIssued = true));
+    await eventually(() => assert.ok(isIssued)).catch((error) => {
+      answer.open(listing(next));
+      throw error;
+    });
+    return async () => {
+      answer.open(listing(next));
+      assert.equal(await taken, true);
+    };
+  }
+
+  const stranger = anchored(newIdentity('Eve'), anchorAt('eve'));
+  const { publicKey, publicBoxKey } = stranger.keys;
+  const counterpart = {
+    ...{ userId: stranger.userId, publicKey, publicBoxKey },
+    ...anchorFields(stranger.user),
+  };
   const nonce = newInviteNonce();
-  const { inviteId } = await invites.context.rows.add({
+  const { inviteId } = await rows.add({
     ...{ inviteId: inviteIdOf.offered(nonce, counterpart), nonce, counterpart, epoch: 0 },
     ...{ direction: 'in', type: 'group', mode: 'direct' },
     ...{ groupId: newid(), role: GroupMemberRole.Reader },
     expiresAt: new Date(Date.now() + 3_600_000),
   });
-  const statusNow = async () => (await invites.context.rows.get(inviteId))?.status;
+  const no = { kind: 'invite-decline', inviteNonce: nonce } as const;
+  const confirmStranger = await sendsFrom(stranger, (by) => ({ ...no, by }), 0);
+  assert.equal((await rows.get(inviteId))?.status, 'pending');
+  await confirmStranger();
+  assert.equal((await rows.get(inviteId))?.status, 'revoked');
 
-  const [asked, answer] = [gate(), gate<AnchorOutcome>()];
-  t.after(() => setAnchorFetcher(undefined));
-  setAnchorFetcher(() => {
-    asked.open();
-    return answer.opened;
-  });
-  const { client, server, address } = connectionPair({
-    clientDevice: new Device(next.userId, newid(), next.keys),
-    serverDevice: connectionManager.localDevice,
-  });
-  connectionManager.expectConnection(server);
-  await client.doHandshake(address);
-  await connectionManager.addConnection(server);
-  const { secretKey: _, ...publicKeys } = next.keys;
-  const by = { userId: next.userId, ...publicKeys };
-  const no = { kind: 'invite-decline', inviteNonce: nonce, by } as const;
-  const taken = client.emit(INVITE_CALL, sealInviteEnvelope(no, next.keys, { userId, ...keys }));
-  await asked.opened;
-
-  let isIssued = false;
-  void invites.inTurn((context) => issueContactLink(context)).then(() => (isIssued = true));
-  await eventually(() => assert.ok(isIssued)).finally(() => answer.open(listing(next)));
-  assert.equal(await statusNow(), 'pending');
-  assert.equal(await taken, true);
-  assert.equal(await statusNow(), 'revoked');
+  const member = anchored(newIdentity('Eve'), anchorAt('eve'));
+  const group = await foundGroup(device);
+  await addMember(group, member, GroupMemberRole.Reader);
+  const terms = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
+  const { token } = await issueGroupLink(invites.context, { ...terms, mode: 'open', uses: 1 });
+  const request = { kind: 'group-join-request', token, requesterDeviceId: newid() } as const;
+  const confirmMember = await sendsFrom(member, (requester) => ({ ...request, requester }), 1);
+  await confirmMember();
+  assert.equal(await rows.table.count({ direction: 'in', mode: 'open', status: 'accepted' }), 1);
 });

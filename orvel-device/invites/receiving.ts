@@ -108,17 +108,24 @@ export async function openMessage(
 }
 
 /**
- * Whoever has replaced their key may answer an invite that names the earlier one. Only their own site can confirm that,
- * and a stranger's may take a connection and say nothing. So it is asked before the message takes its turn, in which all
- * other invites would wait too.
+ * Whoever has replaced their key may answer an invite that names the earlier one, or ask to join a group that knows them by
+ * it. Only their own site can confirm that, and a stranger's may take a connection and say nothing. So it is asked before
+ * the message takes its turn, in which all other invites would wait too.
  */
 export async function recogniseSender(
   { rows, userContext }: InviteContext,
   received: ReceivedMessage,
 ): Promise<ReceivedMessage> {
   const { message, sender } = received;
-  const isRequest = message.kind === 'contact-reply' || message.kind === 'group-join-request';
-  if (isRequest || !message.inviteNonce) return received;
+  if (message.kind === 'group-join-request') {
+    const link = await rows.get(inviteIdOf.issued(message.token.nonce));
+    const isOwnGroup = link?.groupId && userContext.groupIds().includes(link.groupId);
+    // Where that fails, it is found out again in its turn, and told to the user.
+    if (isOwnGroup)
+      await learnNextKey(userContext.getDataContext(link.groupId), sender).catch(() => {});
+    return received;
+  }
+  if (message.kind === 'contact-reply' || !message.inviteNonce) return received;
   const { counterpart } = (await findAnswered(rows, message.inviteNonce, sender)) ?? {};
   const personal = userContext.userDataContext;
   const present = await presentIdentityOf(personal, sender);
