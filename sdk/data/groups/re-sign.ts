@@ -40,8 +40,8 @@ type AuthorityTable<T extends SignedRow> = Table<T> & {
   signAndSave(row: NoInfer<T>, options?: SaveOptions): Promise<T>;
 };
 
-/** The store answers without ever leaving the event loop, so a long run must pause by itself. */
-const ROWS_BETWEEN_PAUSES = 100;
+/** The store answers without ever leaving the event loop, so a long run must pause by itself. Each row waits for the disk. */
+const ROWS_BETWEEN_PAUSES = 10;
 
 /** Signs again the rows that say who may do what in a group. A refused row does not stop the rest. */
 export async function resignGroupAuthority(

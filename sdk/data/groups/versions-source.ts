@@ -7,7 +7,7 @@ export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
   /** The same, and what they have replaced since. */
   getPastVersions(recordId: string): Promise<T[]>;
-  /** What the owner of that key has said last of each row, also where it was refused. It may have to have come by `latest`. */
+  /** What the owner of that key has said last of each row, also where it was refused. With `latest`, nothing that came after it. */
   getVersionsBy(publicKey: string, latest?: T): Promise<T[]>;
   /** Adds a signed one that others have overruled already. The row stays as it is. */
   addEarlierVersion(row: T): Promise<void>;
