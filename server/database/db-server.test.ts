@@ -172,11 +172,16 @@ test("a long query over a package's table goes on in a process of its own, with 
   const expected = await query();
   assert.deepEqual([expected.count, expected.hasServedOthers], [2, false]);
   let now = 0;
+  let passedMs = 60_000;
   t.mock.method(performance, 'now', () => {
-    now += 60_000;
+    now += passedMs;
     return now;
   });
   assert.deepEqual(await query(), { ...expected, hasServedOthers: true });
+  passedMs = 100; // no longer than any other, but many such may follow each other
+  assert.deepEqual(await query(), { ...expected, hasServedOthers: true });
+  now += 60_000;
+  assert.deepEqual(await query(), expected);
 });
 
 test('a sort too large for the cache leaves no rows in a temporary file', async (t) => {

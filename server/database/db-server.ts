@@ -24,6 +24,9 @@ interface Connections {
 const NOT_OPEN = 'Database not open';
 /** The host does nothing else meanwhile. A list as long as a package may read takes less. */
 const LONGEST_READ_MS = 1000;
+/** After one that took longer: a package can send a hundred of them at once. */
+const NEXT_READ_MS = 50;
+const NEXT_READS_FOR_MS = 10_000;
 /** What can only read, and changes nothing about its connection. */
 const SELECT = /^\s*SELECT\b/i;
 
@@ -42,6 +45,7 @@ export class DBServer implements TransactionalDatabase {
   #otherWriter: Promise<unknown> | undefined;
   /** One at a time: each has a process. */
   readonly #longReads = new KeyedQueue();
+  #latestLongReadAt = Number.NEGATIVE_INFINITY;
   #writeCount = 0;
   #owesFlush = false;
 
@@ -78,8 +82,12 @@ export class DBServer implements TransactionalDatabase {
 
   async allInTime<Result = Row>(sql: string, params: SqlParams = []): Promise<Result[]> {
     await this.openDb();
-    const rows = this.#forReading(sql, NOT_OPEN).allWithin<Result>(LONGEST_READ_MS, sql, params);
-    return rows ?? this.#longReads.run('', () => this.#allApart<Result>(sql, params));
+    const isNext = performance.now() - this.#latestLongReadAt < NEXT_READS_FOR_MS;
+    const timeoutMs = isNext ? NEXT_READ_MS : LONGEST_READ_MS;
+    const rows = this.#forReading(sql, NOT_OPEN).allWithin<Result>(timeoutMs, sql, params);
+    if (rows) return rows;
+    this.#latestLongReadAt = performance.now();
+    return this.#longReads.run('', () => this.#allApart<Result>(sql, params));
   }
 
   /** In a process of its own, which is stopped when the statement takes too long. */
