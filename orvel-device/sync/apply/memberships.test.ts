@@ -269,17 +269,17 @@ test('whoever was removed stays out when whoever removed them goes, or somebody 
   }
 });
 
-test('who goes with an Admin does not depend on who is looked at first', async (t) => {
+test('who goes with an Admin does not depend on who is looked at first, and nobody is back if the program ends meanwhile', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
   const ann = await openPerson('Ann');
   const [cat, eve, fay] = [newIdentity('Cat'), newIdentity('Eve'), newIdentity('Fay')];
   const [dan, gus, hal] = [newIdentity('Dan'), newIdentity('Gus'), newIdentity('Hal')];
-  const ivy = newIdentity('Ivy');
+  const [ivy, jan] = [newIdentity('Ivy'), newIdentity('Jan')];
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
-  for (const member of [gus, hal, ivy]) await addMember(group, member, Reader);
+  for (const member of [gus, hal, ivy, jan]) await addMember(group, member, Reader);
   await addMember(group, dan, Writer);
   hour++;
   const { signedAt = 0, ...catsRow } = await addMember(group, cat, Admin);
@@ -296,6 +296,7 @@ test('who goes with an Admin does not depend on who is looked at first', async (
     [fay, hal, Reader, back],
     [fay, ivy, None, out],
     [cat, ivy, Reader, back],
+    [fay, jan, None, out],
   ] as const) {
     hour++;
     const word = signedMembership(groupId, by, member, role, changes);
@@ -306,9 +307,16 @@ test('who goes with an Admin does not depend on who is looked at first', async (
     Promise.all([dan, gus, hal, ivy].map((member) => members.roleOf(member.userId)));
   assert.deepEqual(await rolesNow(), [Admin, None, Reader, Reader]);
   hour++;
+  const written: string[] = [];
+  members.dataChanged.subscribe(({ dataObject }) => written.push(dataObject.userId));
   await members.signAndSave({ ...catsRow, role: None, deleted: true }, { endsApprovals: true });
   await a.sync.settle();
   assert.deepEqual(await rolesNow(), [Writer, None, None, None]);
+  const inOrder = written.filter((id) => [jan, fay, eve, cat].some(({ userId }) => userId === id));
+  assert.deepEqual(
+    inOrder,
+    [jan, fay, eve, cat].map(({ userId }) => userId),
+  );
 });
 
 test('whoever has left and is let in again as a Reader makes nobody an Admin by what comes after their farewell', async (t) => {

@@ -229,7 +229,10 @@ export async function sayEndAgain(members: GroupMembersTable, row: GroupMember):
 }
 
 interface Falling {
-  /** Of the members who are in on nobody else's word, and of those whom one of them has put out. */
+  /**
+   * Of those whom one of them has put out, and then of the members who are in on nobody else's word, the last first. Signed
+   * in this order, nobody is back if the program ends in between.
+   */
   readonly rows: readonly GroupMember[];
   /** Who loses the say of an Admin. */
   readonly leaders: readonly { readonly userId: string; readonly key: string }[];
@@ -284,7 +287,9 @@ export async function fallingWith(
       leaders.push({ userId, key });
     }
   }
-  return { leaders, rows: [...rows] };
+  const lastFirst = [...rows].toReversed();
+  const ended = lastFirst.filter(isOver);
+  return { leaders, rows: [...ended, ...lastFirst.filter((row) => !isOver(row))] };
 }
 
 /** What they have said of themselves is none: whoever has left goes on having had their role from others. */
