@@ -96,7 +96,9 @@ export class DeviceRuntime {
     this.databaseFiles = databaseFiles;
     this.#databases = databases;
     this.#chunkStorage = chunkStorage;
-    this.storage = new DatabaseStorage(userContext, databases, databaseFiles);
+    this.storage = new DatabaseStorage(userContext, databases, databaseFiles, () =>
+      this.syncEngine.links.map(({ peer }) => peer),
+    );
     const { connectionManager, networkManager } = createNetwork({
       userContext,
       localDevice,

@@ -1,7 +1,6 @@
 import { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { authorityOfUnlisted } from '../../sdk/data/authority/authority';
-import { countDevicesOf } from '../../sdk/data/devices/devices';
 import { Groups, groupsTableName } from '../../sdk/data/groups/groups';
 import { personalCopyOfGroupRow } from '../../sdk/data/groups/lifecycle';
 import { bringBackGroupKey, GroupKeyCopies } from '../../sdk/data/groups/secret-key';
@@ -64,19 +63,6 @@ export async function removedByUser(
   return removedIds.filter((groupId) =>
     changes.get(groupId)?.active.some(({ createdAt }) => createdAt > EARLIEST_DECISION),
   );
-}
-
-/** Whether the user has another device, or the removed group another member. */
-export async function hasOtherKeepers(userContext: UserContext, groupId: string): Promise<boolean> {
-  const { userId, userDataContext } = userContext;
-  if ((await countDevicesOf(userDataContext, userId)) > 1) return true;
-  const group = new DataContext(userContext, groupId);
-  try {
-    const copy = await Groups(userDataContext).get(groupId);
-    return (await authorityOfUnlisted(group, copy?.founderKey)).roles.size > 1;
-  } finally {
-    await group.dispose();
-  }
 }
 
 /** Otherwise a nameless one, made at the start, would take the place of the true one in every group. */

@@ -16,7 +16,7 @@ const CHANGES_AT_ONCE = 10_000;
 
 /** The count and digest of the changes that this store serves. */
 export async function countServedChanges(
-  { dataContext, store }: SyncContext,
+  { dataContext, store }: Pick<SyncContext, 'dataContext' | 'store'>,
   unparsed: unknown,
   pause = nextTurn,
 ): Promise<CountAnswer> {

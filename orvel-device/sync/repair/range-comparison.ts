@@ -134,7 +134,10 @@ export async function findMissingChanges(
 }
 
 /** Whether the other device could give back every active change of this store, or a later one. */
-export async function holdsAllOf(context: SyncContext, remote: RemoteStore): Promise<boolean> {
+export async function holdsAllOf(
+  context: Pick<SyncContext, 'dataContext' | 'store'>,
+  remote: RemoteStore,
+): Promise<boolean> {
   const comparison = new Comparison(
     (request) => countServedChanges(context, request),
     (request) => remote.count(request),
