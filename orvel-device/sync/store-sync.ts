@@ -20,6 +20,7 @@ import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
 import { takeBackCarriedOpening } from './apply/carried-opening';
 import { noteReading } from './apply/heard-since';
+import { nextKeysIn } from './apply/next-keys';
 import { renewRemovals } from './apply/renewed-removals';
 import { Retries } from './apply/retries';
 import {
@@ -144,6 +145,8 @@ export class StoreSync {
         const since = this.store.log.latestAppliedAt();
         const isWhole = await puller.pull(remote, options);
         if (isWhole) noteReading(this.store, peer, since);
+        // Their next profile may have waited for this reading.
+        if (nextKeysIn(this.store).has(peer.publicKey)) this.#retries.noteChangeOf('authority');
         return isWhole;
       });
     } finally {

@@ -22,8 +22,11 @@ export interface Verdict {
   checkedRow?: Row;
   /** In a ranked table: whether one of the versions stands. If none does, the row stays as it is. */
   hasStanding?: boolean;
-  /** What each former Admin has last said of another member, without the right to it. It is held from anybody. */
-  ofFormerAdmins?: readonly Change[];
+  /**
+   * What each former Admin has last said of another member, without the right to it, and an Admin's next profile. Others
+   * that wait are held only if a Writer has sent them.
+   */
+  heldFromAnybody?: readonly Change[];
   /** Why a waiting change was refused. Absent when it only waits for its row, or for proof. */
   refusal?: unknown;
 }
@@ -54,11 +57,11 @@ export function acceptAll(verdict: Verdict): void {
   verdict.waiting = [];
 }
 
-/** Leaves waiting only what was held before, and the words of former Admins. Answers whether that took any change away. */
+/** Leaves waiting only what was held before, and what is held from anybody. Answers whether that took any change away. */
 export function dropRefusedArrivals(verdict: Verdict): boolean {
-  const { arrivals, waiting, ofFormerAdmins = [] } = verdict;
+  const { arrivals, waiting, heldFromAnybody = [] } = verdict;
   const refused = new Set(
-    waiting.filter((change) => arrivals.includes(change) && !ofFormerAdmins.includes(change)),
+    waiting.filter((change) => arrivals.includes(change) && !heldFromAnybody.includes(change)),
   );
   verdict.arrivals = verdict.arrivals.filter((change) => !refused.has(change));
   verdict.waiting = verdict.waiting.filter((change) => !refused.has(change));

@@ -45,7 +45,7 @@ function nameOf(deviceId: string, publicKey: string): string {
  * Whatever had come by then was followed by a reading from that device or user, or by a week in which they could come.
  * This device may have been away itself, so the week ends with the latest reading.
  */
-function heardFrom(store: TrackedStore, name: string): number {
+export function heardFrom(store: TrackedStore, name: string): number {
   const readAt = readingsByStore.get(store)?.get(name) ?? 0;
   return Math.max(readAt, latestReading(store) - LONGEST_ABSENCE_MS);
 }

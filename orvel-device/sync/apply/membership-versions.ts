@@ -56,6 +56,8 @@ export class MembershipVersions {
   readonly userIdsOfReturned = new Set<string>();
   /** By every key for which a role has ever counted here, who had it. An Admin can give several the same. */
   readonly userIdsByKey = new Map<string, Set<string>>();
+  /** Of everybody who has ever signed one, with whatever right. */
+  readonly signingKeys = new Set<string>();
   /** Rises with every record that is read. */
   revision = 0;
   readonly #store: TrackedStore;
@@ -148,6 +150,7 @@ export class MembershipVersions {
     const before = new Set(this.ofRecord(recordId));
     this.#byRecordId.set(recordId, versions);
     this.revision++;
+    for (const { signingKey } of versions) this.signingKeys.add(signingKey);
     const versionsByUserId = groupBy(versions, ({ userId }) => userId);
     const formerUserIds = [...before].map(({ userId }) => userId);
     for (const userId of new Set([...formerUserIds, ...versionsByUserId.keys()])) {

@@ -20,6 +20,7 @@ import { groupBy } from '../../../sdk/util/group-by';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { compareVersions } from '../../store/active-set';
 import type { Change } from '../../store/change';
+import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
 import {
@@ -29,6 +30,7 @@ import {
   signedVersionsIn,
   VERSIONS_IN_A_TURN,
 } from './membership-versions';
+import { nextKeysIn } from './next-keys';
 
 /** Somebody who has, or had, a say in who may do what. */
 export interface GroupLeader {
@@ -73,6 +75,8 @@ export class Memberships {
   readonly leaders: Roles;
   readonly #possibleLeaders: Roles;
   readonly #known: MembershipVersions;
+  readonly #store: TrackedStore;
+  #nextKeys: ReturnType<typeof nextKeysIn> | undefined;
   readonly #versionsById = new Map<string, KnownVersion>();
   readonly #countedIds = new Set<string>();
   /** By user, the record that has their row. */
@@ -109,15 +113,17 @@ export class Memberships {
         ? computeLeadership()
         : knownLeadership(authority, known.revision, computeLeadership);
     const memberships = [...judgedByUserId.keys()].map(versionsOfMember);
-    return new Memberships(authority, known, memberships, leadership);
+    return new Memberships(store, authority, known, memberships, leadership);
   }
 
   private constructor(
+    store: TrackedStore,
     authority: GroupAuthority,
     known: MembershipVersions,
     memberships: readonly (readonly KnownVersion[])[],
     { leaders, leavers, possibleLeaders }: Leadership,
   ) {
+    this.#store = store;
     this.authority = authority;
     this.#known = known;
     this.leaders = leaders;
@@ -150,14 +156,21 @@ export class Memberships {
    */
   isWordOfMember(change: Change, row: Row): boolean {
     if (change.tableName !== groupMembersTableName || !this.#isOfItsTime(change, row)) return false;
-    const signers = this.#known.userIdsByKey.get(signedByKey(row) ?? '');
+    const signers = this.#signersOf(row);
     return signers !== undefined && !signers.has(String(row.userId));
   }
 
   /** Their words are known to whoever makes them one again. Those of other Readers would only fill the store. */
   isByFormerAdmin(row: Row): boolean {
-    const signers = this.#known.userIdsByKey.get(signedByKey(row) ?? '') ?? [];
+    const signers = this.#signersOf(row) ?? [];
     return [...signers].some((userId) => this.#known.userIdsOfFormerAdmins.has(userId));
+  }
+
+  /** Also of the first words under a new key, which are what it waits for. */
+  #signersOf(row: Row): ReadonlySet<string> | undefined {
+    const key = signedByKey(row) ?? '';
+    this.#nextKeys ??= nextKeysIn(this.#store);
+    return this.#known.userIdsByKey.get(key) ?? this.#nextKeys.get(key);
   }
 
   /**

@@ -3,10 +3,14 @@ import { isProfileOf, replacesKeyOf, sameUserIdentity } from '../../../sdk/data/
 import type { User } from '../../../sdk/data/users/users';
 import { isWriteRefusal } from '../../../sdk/data/write-check';
 import type { TableWriteCheck } from '../../../sdk/orm/types';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { fold, isDominated } from '../../store/active-set';
 import { type Change, compareChanges } from '../../store/change';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
+import { heardFrom } from './heard-since';
+import { MembershipVersions } from './membership-versions';
+import { Memberships } from './memberships';
 import { withoutExcess } from './ranking';
 
 /**
@@ -16,11 +20,12 @@ import { withoutExcess } from './ranking';
  * grant, nobody can tell which is true, and the latest stands.
  */
 export async function judgeProfile(
-  { dataContext }: SyncContext,
+  context: SyncContext,
   check: TableWriteCheck,
   verdict: Verdict,
   pause: () => unknown,
 ): Promise<void> {
+  const { dataContext } = context;
   const { arrivals, record } = verdict;
   const { recordId } = record;
   const grantedKey = await findGrantedKey(dataContext, recordId);
@@ -28,6 +33,7 @@ export async function judgeProfile(
   let standing = record.active.slice(0, 1);
   const undecided: Change[] = [];
   const refused: Change[] = [];
+  let early: Change | undefined;
 
   for (const change of verdict.waiting.toSorted(deletesLast)) {
     await pause();
@@ -42,8 +48,11 @@ export async function judgeProfile(
         undecided.push(change); // a forged delete could forestall a real profile
       } else {
         await check(stored, profile, { dataContext, recordId });
-        standing = [change];
-        stored = profile;
+        if (!(await awaitsFirstWord(context, verdict, change, profile, stored))) {
+          standing = [change];
+          stored = profile;
+        } else if (profile?.signature) early ??= change;
+        else undecided.push(change);
       }
     } catch (error) {
       (isWriteRefusal(error) ? refused : undecided).push(change);
@@ -57,9 +66,32 @@ export async function judgeProfile(
   }
   // Another device offers one profile of each user. One that was held before joins the former versions,
   // among which a new grant finds it.
-  const held = refused.find((change) => arrivals.includes(change)) ?? refused[0];
+  const held = early ?? refused.find((change) => arrivals.includes(change)) ?? refused[0];
   verdict.waiting = withoutExcess(undecided.toReversed(), verdict);
   if (held) verdict.waiting.push(held);
+  if (early) verdict.heldFromAnybody = [early];
+}
+
+/**
+ * With the former key of an Admin falls all that it has signed. Whoever passes on the next profile may not have what they
+ * have signed anew, so the next key counts from its first word on. If there is none, that shows once their device is read.
+ */
+async function awaitsFirstWord(
+  context: SyncContext,
+  { record }: Verdict,
+  change: Change,
+  next?: User,
+  stored?: User,
+): Promise<boolean> {
+  const { dataContext, store } = context;
+  const isOwn = record.recordId === dataContext.userContext.userId;
+  if (isOwn || !stored || !next || !replacesKeyOf(next, stored)) return false;
+  const { leaders } = await Memberships.of(context, []);
+  if ((leaders.get(stored.publicKey) ?? 0) < GroupMemberRole.Admin) return false;
+  const { signingKeys } = await MembershipVersions.of(store);
+  if (!signingKeys.has(stored.publicKey) || signingKeys.has(next.publicKey)) return false;
+  const cameAt = record.held.includes(change) && store.log.signedRowCameAt(change.changeId);
+  return !cameAt || heardFrom(store, next.publicKey) < cameAt;
 }
 
 /** The latest first: with it, those that it replaces need no check. */

@@ -93,9 +93,9 @@ export async function rankVersions(
     }
     if (waiting.delete(change)) verdict.accepted.push(change);
   }
-  verdict.ofFormerAdmins = activeOf(ofFormerAdmins, true);
+  verdict.heldFromAnybody = activeOf(ofFormerAdmins, true);
   for (const word of ofFormerAdmins) {
-    if (!verdict.ofFormerAdmins.includes(word)) waiting.delete(word);
+    if (!verdict.heldFromAnybody.includes(word)) waiting.delete(word);
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
   verdict.hasStanding ||= isElsewhere(record.stored) || (await hasLostItsWord(context, record));

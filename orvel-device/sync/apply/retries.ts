@@ -1,7 +1,7 @@
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import { HELD } from '../../store/change-log';
 import type { CommitSummary } from '../../store/commit';
-import { isRanked } from '../../store/table-kinds';
+import { isRanked, MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
 import { type SyncContext, writeCheckOf } from '../context';
 import { firstInOrder, openForSync, retryRecords, TABLES_IN_A_TURN } from './apply-changes';
 import { type GroupLeader, leadersOfGroup } from './memberships';
@@ -43,6 +43,10 @@ export class Retries {
   }
 
   noteCommit({ recordIdsByTableName, isLocal }: CommitSummary): void {
+    // An Admin's next profile waits for what its key has signed.
+    if (recordIdsByTableName.has(MEMBERS_TABLE) && this.#isUnsettled(USERS_TABLE)) {
+      this.#dueOf(USERS_TABLE).scope ??= 'checked';
+    }
     for (const [tableName, recordIds] of recordIdsByTableName) {
       if (!this.#isUnsettled(tableName)) continue;
       // Changes from afar have met the held ones of their record already. Any write may free a value.
