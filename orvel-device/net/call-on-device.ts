@@ -3,22 +3,31 @@ import {
   type ContractShape,
   createContractConsumer,
 } from '../../sdk/contracts/consumer/consumer';
+import { transportToReader } from '../../sdk/contracts/router/remote-answerer';
 import { connectionContractTransport } from '../../sdk/contracts/transports';
 import type { ContractDefinition } from '../../sdk/contracts/types';
 import { connectionManagerPromise } from './managers';
 
 /**
- * Makes one call on a connected device, which checks the input and decides whether we may. Without
- * `dataContextId` it runs in the personal store of that device's user.
+ * Makes one call on a connected device, which checks the input and decides whether we may. If it is about a
+ * store of ours, the device's user must be able to read that. Without `dataContextId` it runs in their personal store.
  */
 export async function callOnDevice<Shape extends ContractShape, Answer>(
   { deviceId, dataContextId }: { deviceId: string; dataContextId?: string },
   definition: ContractDefinition,
   call: (consumer: ContractConsumer<Shape>) => Promise<Answer>,
 ): Promise<Answer> {
-  const connection = (await connectionManagerPromise).getDeviceConnection(deviceId);
+  const connectionManager = await connectionManagerPromise;
+  const connection = connectionManager.getDeviceConnection(deviceId);
   if (!connection?.verified) throw new Error(`Device is not directly connected: ${deviceId}`);
-  const transport = connectionContractTransport(connection);
+  const { userContext } = connectionManager;
+  const direct = connectionContractTransport(connection);
+  // Somebody who trusts us as themselves lets us into stores that we don't have, of which we know no readers.
+  const isOurs =
+    dataContextId !== undefined &&
+    [userContext.userId, ...userContext.groupIds()].includes(dataContextId);
+  const answerer = { userContext, remoteIdentity: connection.remoteDeviceInfo };
+  const transport = isOurs ? transportToReader(direct, dataContextId, answerer) : direct;
   const consumer = createContractConsumer<Shape>(definition, transport, { dataContextId });
   try {
     return await call(consumer);
