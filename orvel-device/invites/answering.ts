@@ -8,13 +8,14 @@ import { membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
+import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
-import { ASKED, isAsked, UNASKED } from '../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
@@ -125,20 +126,23 @@ export async function declineRow(context: InviteContext, row: Invite): Promise<I
   return context.rows.resolve(row, 'declined', answer, ASKED);
 }
 
+interface Approval extends Partial<Pick<Admission, 'role' | 'writtenAt'>> {
+  /** Fails if something speaks against it. It comes when nobody else's answer is awaited any more. */
+  judge?(context: InviteContext, row: Invite): Promise<void>;
+}
+
 export async function approveRequest(
   context: InviteContext,
   row: Invite,
-  choice: Partial<Pick<Admission, 'role' | 'writtenAt'>> = {},
+  { judge = judgeForUser, writtenAt, ...choice }: Approval = {},
 ): Promise<Invite> {
   const { groupId, role: requestedRole } = asJoinRequest(row);
+  const { counterpart, nonce: inviteNonce } = partiesOf(row);
+  const { role = requestedRole } = choice;
+  await groupToInviteTo(context.userContext, groupId, role, MAY_NOT_APPROVE);
+  const joiner = await confirmJoiner(context.userContext, groupId, counterpart);
   await assertLinkStands(context, row);
-  const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
-  const { role = requestedRole, writtenAt } = choice;
-  if (isAsked({ writtenAt })) {
-    await groupToInviteTo(context.userContext, groupId, role, MAY_NOT_APPROVE);
-    await assertRemovalIsKnown(context, row);
-    await withdrawStrandedGrant(context, row);
-  }
+  await judge(context, row);
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   return context.rows.resolve(row, 'accepted', { role, ...approval }, { writtenAt });
 }
@@ -228,6 +232,11 @@ async function readHeldApproval(context: InviteContext, { payload }: Invite) {
   const { message } = openInviteEnvelope(envelope, { userId, secretKey });
   if (message.kind !== 'group-approval') throw new Error('Invite holds no group approval');
   return message;
+}
+
+async function judgeForUser(context: InviteContext, row: Invite): Promise<void> {
+  await assertRemovalIsKnown(context, row);
+  await withdrawStrandedGrant(context, row);
 }
 
 /** Another of the user's devices may have revoked the link without knowing of this request. */

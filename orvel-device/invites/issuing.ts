@@ -5,6 +5,7 @@ import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
+import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { bumpInviteEpoch, currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import { clampInviteExpiry, INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
 import {
@@ -106,6 +107,9 @@ export async function inviteDirectly(
     );
   }
 
+  const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);
+  const counterpart = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
+  const joiner = await confirmJoiner(userContext, groupId, counterpart);
   const heldRole = await roleOf(userContext, groupId, contact);
   const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
   const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
@@ -121,9 +125,7 @@ export async function inviteDirectly(
   // They have not answered in time, or were removed before. Declining that invite must not undo this one.
   if (earlier) await revoke(context, earlier);
 
-  const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);
-  const joiner = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
-  await withdrawStrandedGrant(context, { groupId, counterpart: joiner });
+  await withdrawStrandedGrant(context, { groupId, counterpart });
   const removedAt = await ownRemovalOf(userContext, groupId, userId);
   const nonce = newInviteNonce();
   const terms = { groupId, role, joiner, inviteNonce: nonce };
@@ -135,7 +137,7 @@ export async function inviteDirectly(
     direction: 'out',
     type: 'group',
     mode: 'direct',
-    counterpart: joiner,
+    counterpart,
     nonce,
     groupId,
     groupName: group.name,

@@ -9,8 +9,8 @@ import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
   buildGroupApproval,
+  type ConfirmedJoiner,
   type GroupApprovalRequest,
-  learnNextKey,
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
@@ -27,7 +27,7 @@ import {
 export interface Admission extends Pick<GroupApprovalRequest, 'writtenAt'> {
   groupId: string;
   role: GroupMemberRole;
-  joiner: InviteIdentity;
+  joiner: ConfirmedJoiner;
   inviteNonce: string;
 }
 
@@ -132,14 +132,16 @@ export async function isStillMember(
     .every(({ peerStoreIds }) => peerStoreIds?.includes(groupId) ?? true);
 }
 
-/** Writes the joiner's membership, and answers the approval, with what that has given. It neither unblocks nor lowers anybody. */
+/**
+ * Writes the joiner's membership, and answers the approval, with what that has given. It neither unblocks nor lowers
+ * anybody. Whatever speaks against it is to be read after `confirmJoiner`, which waits for somebody else's answer.
+ */
 export async function admit(
   context: InviteContext,
   { groupId, role, joiner, inviteNonce, writtenAt }: Admission,
 ): Promise<OutgoingMessage & Pick<Invite, 'grantedAt' | 'raise'>> {
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
-  await learnNextKey(userContext.getDataContext(groupId), joiner);
   const held = await roleOf(userContext, groupId, joiner);
   if (held === GroupMemberRole.None) throw new Error('This person is blocked in the group');
   const approver = await ownIdentity(context);

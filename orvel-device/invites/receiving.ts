@@ -10,7 +10,7 @@ import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { learnNextKey } from '../../sdk/group-approval/build-approval';
+import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope, verifyInviteSender } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
@@ -118,11 +118,10 @@ export async function recogniseSender(
 ): Promise<ReceivedMessage> {
   const { message, sender } = received;
   if (message.kind === 'group-join-request') {
-    const link = await rows.get(inviteIdOf.issued(message.token.nonce));
-    const isOwnGroup = link?.groupId && userContext.groupIds().includes(link.groupId);
+    const { groupId = '' } = (await rows.get(inviteIdOf.issued(message.token.nonce))) ?? {};
+    const isOwnGroup = userContext.groupIds().includes(groupId);
     // Where that fails, it is found out again in its turn, and told to the user.
-    if (isOwnGroup)
-      await learnNextKey(userContext.getDataContext(link.groupId), sender).catch(() => {});
+    if (isOwnGroup) await confirmJoiner(userContext, groupId, sender).catch(() => {});
     return received;
   }
   if (message.kind === 'contact-reply' || !message.inviteNonce) return received;
@@ -280,16 +279,15 @@ export async function approveIfOpen(
     if (groupId) await groupToInviteTo(userContext, groupId, role, MAY_NOT_APPROVE);
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
     if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
-    const { counterpart } = request;
-    if (groupId && counterpart)
-      await learnNextKey(userContext.getDataContext(groupId), counterpart);
-    // Of the two reasons this one tells the user more.
-    await assertSenderHasLostNothing(context, request);
-    await assertNobodyHasLostSuchRole(context, link);
-    await assertLinkIsNotFlooded(context, request);
+    const judge = async () => {
+      // Of the two reasons this one tells the user more.
+      await assertSenderHasLostNothing(context, request);
+      await assertNobodyHasLostSuchRole(context, link);
+      await assertLinkIsNotFlooded(context, request);
+    };
     // The user decided when they made the link. A removal since then may not have reached this device.
     const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
-    await approveRequest(context, request, { writtenAt });
+    await approveRequest(context, request, { judge, writtenAt });
   } catch (error) {
     const note = toNote(errorMessage(error));
     await rows.change(request, { mode: 'approve', note }, UNASKED);

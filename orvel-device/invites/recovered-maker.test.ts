@@ -4,12 +4,12 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { acceptRecovery } from '../../sdk/key-resolution/accept-recovery';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { approveJoiner } from '../../test/support/approve-joiner';
 import {
   addMember,
   foundGroup,
@@ -62,7 +62,7 @@ test('who greeted first under the id of a member neither passes for them nor bar
     approverDeviceId: newid(),
   };
   const approve = (joiner = request.joiner) =>
-    withSecretsOf(ann, () => buildGroupApproval(ann.userContext, { ...request, joiner }));
+    withSecretsOf(ann, () => approveJoiner(ann.userContext, { ...request, joiner }));
   await assert.rejects(approve({ userId, ...impostor.keys }), /not confirmed by the anchors/);
   await assert.rejects(approve(), /Identity → Account/);
   await acceptRecovery(ann.personal, userId, publicKey);

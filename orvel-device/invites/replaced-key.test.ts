@@ -137,3 +137,40 @@ test('a Reader who was removed is not back by the link of an Admin who has yet t
       assert.equal(await GroupMembers(dataContext).roleOf(eve.userId), GroupMemberRole.None);
   }
 });
+
+test('a removed Reader is not back by an open link either if her own site fails one question and answers the next once the removal is heard', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  t.mock.method(console, 'warn', () => {});
+  t.after(() => setAnchorFetcher(undefined));
+  const passHour = () => t.mock.timers.setTime(Date.now() + 3_600_000);
+  for (const answeredBefore of [0, 1, 2, 3]) {
+    const eve = anchored(newIdentity('Eve'), anchorAt('eve'));
+    const next = rotated(eve);
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    await joinGroup(group, ben, GroupMemberRole.Admin);
+    await addMember(group, eve, GroupMemberRole.Reader);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    passHour();
+    const anns = inviteContextOf(ann);
+    const terms = { groupId, role: GroupMemberRole.Writer, mode: 'open', uses: 1 } as const;
+    const { token } = await issueGroupLink(anns, terms);
+    passHour();
+    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, eve.userId));
+    passHour();
+
+    let asked = 0;
+    setAnchorFetcher(async () => {
+      asked++;
+      if (asked === answeredBefore + 1) throw new Error('The site is down');
+      if (asked > answeredBefore) await a.pullFrom(b);
+      return listing(next, 0);
+    });
+    await askByLink(anns, token, next);
+    await converge(a, b);
+    for (const { dataContext } of [a, b])
+      assert.equal(await GroupMembers(dataContext).roleOf(eve.userId), GroupMemberRole.None);
+  }
+});

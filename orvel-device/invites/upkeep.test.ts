@@ -14,6 +14,7 @@ import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import type { GroupInviteMode } from '../../sdk/invites/shapes';
@@ -314,7 +315,7 @@ test('a link gives nobody back by itself what an Admin has taken away, here or o
   const bob = newIdentity('Bob');
   const grant = await addMember(group, bob, Admin);
   await delay(20);
-  const joiner = senderOf(bob);
+  const joiner = await confirmJoiner(ann.userContext, group.dataContextId, senderOf(bob));
   const about = { groupId: group.dataContextId, role: Reader, inviteNonce: newInviteNonce() };
   await admit(context, { ...about, joiner });
   assert.equal(await members.roleOf(bob.userId), Admin);
@@ -445,7 +446,8 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     const counterpart = { userId: bob.userId, publicKey, publicBoxKey };
     const nonce = newInviteNonce();
     const about = { groupId, role };
-    await admit(context, { ...about, joiner: counterpart, inviteNonce: nonce });
+    const joiner = await confirmJoiner(ann.userContext, groupId, counterpart);
+    await admit(context, { ...about, joiner, inviteNonce: nonce });
     if (before === 'changed by another Admin') {
       const { signedAt = 0 } = (await members.findOne(membershipFilter({ groupId, ...bob })))!;
       const changedAt = { signedAt: signedAt + 1000 };
@@ -721,7 +723,8 @@ test('an approval finds a request of which only another device knew, and goes ag
   const terms = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
   const { token } = await issueGroupLink(anns, { ...terms, mode: 'approve', uses: 'unlimited' });
   const { publicKey, publicBoxKey } = bob.keys;
-  const joiner = { userId: bob.userId, publicKey, publicBoxKey };
+  const counterpart = { userId: bob.userId, publicKey, publicBoxKey };
+  const joiner = await confirmJoiner(ann.userContext, terms.groupId, counterpart);
   const { payload } = await admit(anns, { ...terms, joiner, inviteNonce: token.nonce });
 
   const envelope = { v: 1, to: bob.userId, box: payload };
@@ -742,7 +745,7 @@ test('an approval finds a request of which only another device knew, and goes ag
     inviteId: inviteIdOf.request(token.nonce, joiner),
     parentInviteId: inviteIdOf.issued(token.nonce),
     ...{ direction: 'in', type: 'group', mode: 'approve', epoch: 0, ...terms },
-    ...{ counterpart: joiner, nonce: token.nonce, expiresAt: days(7) },
+    ...{ counterpart, nonce: token.nonce, expiresAt: days(7) },
   });
   await anns.rows.resolve(request, 'accepted', { payload, deliveryState: 'sent' }, ASKED);
   const stateAfter = async (count: number) => {
@@ -801,7 +804,8 @@ test('whoever is in a group declines an invite so that no version takes it for t
   const groupId = group.dataContextId;
   await joinGroup(group, bob, GroupMemberRole.Writer);
   const { publicKey, publicBoxKey } = bob.keys;
-  const joiner = { userId: bob.userId, publicKey, publicBoxKey };
+  const sender = { userId: bob.userId, publicKey, publicBoxKey };
+  const joiner = await confirmJoiner(ann.userContext, groupId, sender);
   const { userId, keys } = ann;
   const offer = async () => {
     const about = { groupId, role: GroupMemberRole.Reader };

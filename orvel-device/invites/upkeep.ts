@@ -5,6 +5,7 @@ import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/gro
 import { isRemoval } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isSignedByUser } from '../../sdk/data/users/signing';
+import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { trackedStoreOf } from '../store/past-versions';
@@ -247,8 +248,10 @@ async function renew(context: InviteContext, inviteId: string): Promise<void> {
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !row.groupId || row.role === undefined) return;
   const { groupId, role: offeredRole } = row;
-  const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
-  const heldRole = await roleOf(userContext, groupId, joiner);
+  const { counterpart, nonce: inviteNonce } = partiesOf(row);
+  if (!(await roleOf(userContext, groupId, counterpart))) return;
+  const joiner = await confirmJoiner(userContext, groupId, counterpart);
+  const heldRole = await roleOf(userContext, groupId, counterpart);
   if (!heldRole) return;
   const isLowered = heldRole < offeredRole;
   const role = isLowered ? heldRole : offeredRole;

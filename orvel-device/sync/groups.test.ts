@@ -18,13 +18,13 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { isOwnBuild } from '../../sdk/package-loading/users-choice';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { approveJoiner } from '../../test/support/approve-joiner';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { notesMetaData } from '../../test/support/notes-table';
@@ -126,7 +126,7 @@ test('a profile under the id of somebody who has yet to join does not shut them 
     for (const store of [a, d]) await store.receive([planted], b);
 
     await withSecretsOf(ann, () =>
-      buildGroupApproval(ann.userContext, {
+      approveJoiner(ann.userContext, {
         groupId: group.dataContextId,
         role: Writer,
         joiner: { userId: carol.userId, ...carol.keys },

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { approveJoiner } from '../../test/support/approve-joiner';
 import { openGroupStore } from '../../test/support/group-store';
 import {
   addMember,
@@ -23,6 +24,7 @@ import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { generateGroupShare } from '../data/groups/share';
+import { keySucceeds } from '../data/users/signing';
 import { setUserTrustLevel } from '../data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import { getTrustLevelFn } from '../device-links/trust';
@@ -31,7 +33,6 @@ import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
 import { type GroupApproval, groupApprovalSchema } from './approval-message';
-import { buildGroupApproval } from './build-approval';
 import { importGroupApproval } from './import-approval';
 import { bumpInviteEpoch, currentInviteEpoch } from './invite-epoch';
 
@@ -39,7 +40,7 @@ const { None, Reader, Writer, Admin, Owner, Founder } = GroupMemberRole;
 
 async function approve(by: Person, groupId: string, joiner: Identity, role: GroupMemberRole) {
   const { userId, publicKey, publicBoxKey } = joiner.user;
-  const approval = await buildGroupApproval(by.userContext, {
+  const approval = await approveJoiner(by.userContext, {
     groupId,
     role,
     joiner: { userId, publicKey, publicBoxKey },
@@ -140,7 +141,7 @@ test("an Admin lets the founder back in after the loss of the founder's only dev
   assert.equal(await secretOf(annsNewDevice, groupId), await secretOf(bob, groupId));
 
   const impostor = { ...cat, user: { ...cat.user, userId: ann.userId } };
-  await assert.rejects(approve(bob, groupId, impostor, Founder), /higher than your own/);
+  await assert.rejects(approve(bob, groupId, impostor, Founder), /Key change is not confirmed/);
 });
 
 test('a founder who has returned and was blocked gets a role for the new key alone', async () => {
@@ -223,7 +224,7 @@ test('a refused approval leaves a member the profile by which the group goes', a
   setAnchorFetcher(async () => listing(next));
   await assert.rejects(approve(bob, groupId, next, Reader), /can't set this membership/);
   const profile = await Users(bob.userContext.getDataContext(groupId)).get(dan.userId);
-  assert.equal(profile?.publicKey, dan.keys.publicKey);
+  assert.ok(profile && keySucceeds(profile, dan.keys.publicKey));
 });
 
 test("an impostor who was met first, and taken for a contact, does not take a member's place", async () => {

@@ -1,7 +1,7 @@
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
-import type { KeySet, PublicKeys } from '../crypto/keys';
+import { derivePublicBoxKey, type KeySet, type PublicKeys } from '../crypto/keys';
 import { authorityOf, getUserRole, isGroupMember } from '../data/authority/authority';
 import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
@@ -13,12 +13,12 @@ import { groupRowToShare } from '../data/groups/share';
 import { versionsOf } from '../data/groups/versions-source';
 import { timeOfLettingInAgain } from '../data/signing/signed-after';
 import { findGrantedKey, KEY_IS_RECOVERED, noteFellowMember } from '../data/users/on-record';
-import { isProfileOf, isSignedByUser, keySucceeds, sameUserIdentity } from '../data/users/signing';
+import { isProfileOf, isSignedByUser, keySucceeds } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { findResolution } from '../key-resolution/resolutions';
-import { fetchSuccessionTo } from '../key-resolution/succession';
+import { fetchSuccessionTo, successionOnRecord } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { SaveOptions } from '../orm/types';
 import { ASKED } from '../orm/unasked';
@@ -28,12 +28,20 @@ import { cutText } from '../util/text';
 import type { GroupApproval } from './approval-message';
 import { authoritySeed, introduceUser } from './approval-seed';
 
+export type Joiner = PublicKeys & { userId: string; displayName?: string };
+
+/** Whoever can tell whether the key is theirs has been asked. */
+export interface ConfirmedJoiner extends Joiner {
+  /** What the group is to know of them. */
+  readonly profile: User;
+}
+
 export interface GroupApprovalRequest {
   groupId: string;
   role: GroupMemberRole;
   /** This or less, if the joiner has `role` already. */
   offeredRole?: GroupMemberRole;
-  joiner: PublicKeys & { userId: string; displayName?: string };
+  joiner: ConfirmedJoiner;
   approverKeys: KeySet;
   approverDeviceId: string;
   inviteNonce?: string;
@@ -42,25 +50,50 @@ export interface GroupApprovalRequest {
 }
 
 /**
- * Lets the group know a member by the key that they have now, if it follows the one that it knows. Their anchors may take
- * long to answer, so it comes before anybody looks at which role they have. As a stranger, they would be let in anew, also
- * where another Admin has just removed them.
+ * Finds out whether the key is that of the person whom the group knows, and lets it know a member by the one that they
+ * have now. Their anchors may take long to answer, and another Admin may remove them meanwhile. So it comes before anybody
+ * looks at what they have in the group or have lost there, and whatever follows asks nobody.
  */
-export async function learnNextKey(
-  groupContext: DataContext,
-  joiner: GroupApprovalRequest['joiner'],
-): Promise<void> {
-  const { userId, publicKey, publicBoxKey } = joiner;
+export async function confirmJoiner(
+  userContext: UserContext,
+  groupId: string,
+  joiner: Joiner,
+): Promise<ConfirmedJoiner> {
+  await groupRowToShare(userContext, groupId); // the context of any other group would open a store for it
+  const groupContext = userContext.getDataContext(groupId);
+  const personal = userContext.userDataContext;
+  const { userId, publicKey, publicBoxKey, displayName } = joiner;
   const knownKey = await findGrantedKey(groupContext, userId);
-  const inGroup = await Users(groupContext).get(userId);
-  if (!knownKey || !inGroup || keySucceeds(inGroup, publicKey)) return;
   await assertKeyIsTheirs(groupContext, joiner, knownKey);
-  const { name } = inGroup;
-  const next = await withNewKey(inGroup, { userId, name, publicKey, publicBoxKey });
-  if (keySucceeds(next, inGroup.publicKey)) await writeResolvedUserKey(groupContext, next);
+
+  const inGroup = knownKey === undefined ? undefined : await Users(groupContext).get(userId);
+  const member = await membershipOf(groupContext, userId);
+  const grantedKey = member?.deleted ? undefined : knownKey;
+  // Anybody in the group can have put in a false profile.
+  const isTheirs = !grantedKey || (inGroup && keySucceeds(inGroup, grantedKey));
+  const name = inGroup?.name || displayName || userId;
+  const known = isTheirs ? inGroup : userUnder(grantedKey, { userId, name });
+  const presented: User = { userId, name, publicKey, publicBoxKey };
+  const profile = known ? await withNewKey(personal, known, presented) : presented;
+
+  // As a stranger they would be let in anew, also where another Admin has just removed them.
+  if (grantedKey && !keySucceeds(profile, grantedKey)) {
+    const isReturning = readmitsFounder(await authorityOf(groupContext), joiner);
+    if (!isReturning) throw new Error(await whyNotTheMember(personal, joiner));
+  }
+  if (known && profile !== known && keySucceeds(profile, known.publicKey)) {
+    const present = await Users(groupContext).get(userId);
+    const isHeard = present && keySucceeds(present, publicKey);
+    if (!isHeard) await writeResolvedUserKey(groupContext, profile);
+  }
+  if (profile.signature) await noteFellowMember(personal, profile); // which may ask their anchors too
+  return { ...joiner, profile };
 }
 
-/** Makes the joiner a member, and answers the message that lets their device act as one. */
+/**
+ * Makes the joiner a member, and answers the message that lets their device act as one. Nothing in here may wait for
+ * anybody's answer: see `confirmJoiner`.
+ */
 export async function buildGroupApproval(
   userContext: UserContext,
   request: GroupApprovalRequest,
@@ -84,19 +117,9 @@ export async function buildGroupApproval(
   const boxedSecret = boxDataWithKeys(groupSecretKey, joiner.publicBoxKey, secretKey);
   const me = await Users(userDataContext).get(userId);
   if (!me) throw new Error('My user object was not found in the DB. Is the user setup?');
-  const knownKey = await findGrantedKey(groupContext, joiner.userId);
-  await assertKeyIsTheirs(groupContext, joiner, knownKey);
 
-  const profile = {
-    userId: joiner.userId,
-    name: joiner.displayName || joiner.userId,
-    publicKey: joiner.publicKey,
-    publicBoxKey: joiner.publicBoxKey,
-  };
   const inGroup = await Users(groupContext).get(joiner.userId);
-  const known = knownKey === undefined ? undefined : inGroup;
-  const introduced = known ? await withNewKey(known, profile) : profile;
-  await introduceUser(groupContext, introduced);
+  await introduceUser(groupContext, joiner.profile);
   const isKept = !held && request.offeredRole !== undefined;
   const membership =
     held ??
@@ -107,7 +130,7 @@ export async function buildGroupApproval(
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
   if (isProfileReplaced && joiner.userId !== group.founderUserId) {
-    await writeResolvedUserKey(groupContext, introduced);
+    await writeResolvedUserKey(groupContext, joiner.profile);
   }
 
   const { founderKey } = await authorityOf(groupContext);
@@ -131,11 +154,29 @@ export async function buildGroupApproval(
  * What we note of a member who joins anew. Without the anchors our record could never take their next
  * key, and without the hand-overs the group, which may know an earlier one, would not count this.
  */
-async function withNewKey(known: User, profile: User): Promise<User> {
-  if (sameUserIdentity(known, profile)) return known;
+async function withNewKey(personal: DataContext, known: User, presented: User): Promise<User> {
+  const { userId, publicKey } = presented;
+  if (keySucceeds(known, publicKey)) return known;
   const { signature: _byOldKey, ...fields } = known;
-  const keySuccession = await fetchSuccessionTo(profile.publicKey, known);
-  return { ...fields, ...profile, ...(keySuccession && { keySuccession }) };
+  const record = await Users(personal).get(userId);
+  const keySuccession =
+    (record && successionOnRecord(publicKey, known, record)) ??
+    (await fetchSuccessionTo(publicKey, known));
+  return { ...fields, ...presented, ...(keySuccession && { keySuccession }) };
+}
+
+function userUnder(publicKey: string, user: Pick<User, 'userId' | 'name'>): User {
+  return { ...user, publicKey, publicBoxKey: derivePublicBoxKey(publicKey) ?? '' };
+}
+
+async function whyNotTheMember(
+  dataContext: DataContext,
+  { userId, publicKey }: Joiner,
+): Promise<string> {
+  const resolution = await findResolution({ dataContext, userId, presentedKey: publicKey });
+  // An anchor has confirmed it, and has failed to show the hand-over since.
+  if (resolution?.state === 'confirmed-rotation') return KEY_NOT_CONFIRMED;
+  return 'The group has a member with this user id under another key. If that key was lost, remove the member first.';
 }
 
 /** A founder counts without a membership, but the seed has to show one. */
@@ -208,7 +249,7 @@ async function dateOfGrant(
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
 async function assertKeyIsTheirs(
   groupContext: DataContext,
-  { userId, publicKey, publicBoxKey }: GroupApprovalRequest['joiner'],
+  { userId, publicKey, publicBoxKey }: Joiner,
   knownKey: string | undefined,
 ): Promise<void> {
   const dataContext = groupContext.userContext.userDataContext;
@@ -236,18 +277,6 @@ async function assertKeyIsTheirs(
   });
   if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
   if (!accepted && state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
-
-  // Our record is of whoever we met first under this id, who need not be the member.
-  const member = await membershipOf(groupContext, userId);
-  const grantedKey = member?.deleted ? undefined : member?.publicKey;
-  if (!grantedKey || grantedKey === publicKey) return;
-  if (readmitsFounder(authority, { userId, publicKey })) return;
-  const proof = counted?.publicKey === publicKey ? counted : record;
-  if (!proof || !keySucceeds(proof, grantedKey)) {
-    throw new Error(
-      'The group has a member with this user id under another key. If that key was lost, remove the member first.',
-    );
-  }
 }
 
 async function grant(

@@ -30,7 +30,20 @@ export function handOversOf({ publicKey, keySuccession = [] }: User): AnchorKeyE
   }));
 }
 
-/** The chain that leads from the record's key to `publicKey`, if an anchor shows those hand-overs. */
+/** The chain that leads from the known key to `publicKey`, if another profile of the user shows it. */
+export function successionOnRecord(
+  publicKey: string,
+  known: User,
+  record: User,
+): KeySuccessionLink[] | undefined {
+  const { userId, publicKey: recordPublicKey } = known;
+  const handOvers = handOversOf(record);
+  const entry = handOvers.find((each) => each.publicKey === publicKey);
+  const succession = entry && findSuccession({ userId, recordPublicKey, entry, handOvers });
+  return succession && extendSuccession(known, ...succession);
+}
+
+/** The same, if an anchor shows those hand-overs. */
 export async function fetchSuccessionTo(
   publicKey: string,
   record: User,

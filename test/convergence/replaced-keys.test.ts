@@ -14,13 +14,13 @@ import { GroupMembers } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
 import { Users } from '../../sdk/data/users/users';
 import { getTrustLevelFn } from '../../sdk/device-links/trust';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { setAnchorFetcher, setRegistryAnchor } from '../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { dbsFolder, userFilePrefix } from '../../server/database/paths';
 import { anchorAt, anchored, listing } from '../support/anchors';
+import { approveJoiner } from '../support/approve-joiner';
 import { silenceConsole } from '../support/console';
 import { openGroupStore } from '../support/group-store';
 import { notesMetaData } from '../support/notes-table';
@@ -243,7 +243,7 @@ class KeyHistory {
       ...{ approverKeys: by.identity.keys, approverDeviceId: by.deviceId },
     };
     const approval = await withSecretsOf(by.identity, () =>
-      buildGroupApproval(by.person.userContext, request),
+      approveJoiner(by.person.userContext, request),
     );
     const { userContext } = joiner.person;
     await withSecretsOf(joiner.identity, () =>

@@ -10,7 +10,6 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars, PersistentVarsTable } from '../../sdk/data/settings/persistent-vars-table';
 import { Users, UsersTable } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import {
   type CredentialRecord,
@@ -27,9 +26,10 @@ import { getClientToken } from '../../server/loopback/client-token';
 import { decryptDataForGroup } from '../../server/runtime-boot/runtime-keys';
 import { meetAccident } from '../support/accidents';
 import { appCommands } from '../support/app-commands';
+import { approveJoiner } from '../support/approve-joiner';
 import { serveCommands } from '../support/commands';
 
-type Joiner = Parameters<typeof buildGroupApproval>[1]['joiner'];
+type Joiner = Parameters<typeof approveJoiner>[1]['joiner'];
 
 const DEATHS = {
   staged: () => dieAt(credentialStore, 'setStagedKey', 'after'),
@@ -88,7 +88,7 @@ const commands = {
   async approve(groupId: string, joiner: Joiner, role: GroupMemberRole): Promise<GroupApproval> {
     const { deviceId: approverDeviceId, keys: approverKeys } = await localDevice();
     const request = { groupId, role, joiner, approverKeys, approverDeviceId };
-    return buildGroupApproval(await getUserContext(), request);
+    return approveJoiner(await getUserContext(), request);
   },
   async join(approval: GroupApproval): Promise<void> {
     await importGroupApproval(await getUserContext(), approval, (await localDevice()).keys);

@@ -12,7 +12,6 @@ import { GroupMembers } from '../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { Packages } from '../../sdk/data/packages/packages';
 import { Users } from '../../sdk/data/users/users';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import {
   openInviteEnvelope,
@@ -25,6 +24,7 @@ import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../support/anchors';
+import { approveJoiner } from '../support/approve-joiner';
 import { eventually } from '../support/eventually';
 import { NOTES, type Note, notesMetaData } from '../support/notes-table';
 import { packageRow } from '../support/package-rows';
@@ -142,7 +142,7 @@ test('one founds a group, the other joins by approval, and their work passes bot
   await ann.engine.syncNow();
   assert.deepEqual(link.sharedStoreIds, []);
 
-  const approval = await buildGroupApproval(ann.userContext, {
+  const approval = await approveJoiner(ann.userContext, {
     groupId,
     role: Admin,
     joiner: bob.user,

@@ -2,11 +2,11 @@ import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext } from '../../sdk/context/current';
 import type { KeySet } from '../../sdk/crypto/keys';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { connectToAddress } from '../../server/connections/device-client';
+import { approveJoiner } from './approve-joiner';
 
-type ApprovalRequest = Omit<Parameters<typeof buildGroupApproval>[1], 'approverDeviceId'>;
+type ApprovalRequest = Omit<Parameters<typeof approveJoiner>[1], 'approverDeviceId'>;
 
 /** What a whole application serves so that `connectHosts` and `admitHost` work with it. */
 export const memberCommands = {
@@ -17,7 +17,7 @@ export const memberCommands = {
   },
   async approve(request: ApprovalRequest): Promise<GroupApproval> {
     const approverDeviceId = (await connectionManagerPromise).localDevice.deviceId;
-    return buildGroupApproval(await getUserContext(), { ...request, approverDeviceId });
+    return approveJoiner(await getUserContext(), { ...request, approverDeviceId });
   },
   async join(approval: GroupApproval, keys: KeySet): Promise<void> {
     await importGroupApproval(await getUserContext(), approval, keys);

@@ -25,7 +25,6 @@ import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
 import { Users } from '../../sdk/data/users/users';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { Table } from '../../sdk/orm/table/table';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
@@ -36,6 +35,7 @@ import { getAdvertisedPeerAddresses } from '../../server/connections/local-addre
 import { buildChunkStorage } from '../../server/database/chunk-storage';
 import { DBServer } from '../../server/database/db-server';
 import { userDatabaseFiles } from '../../server/database/user-files';
+import { approveJoiner } from './approve-joiner';
 import { TEST_DB_SECRET } from './database';
 import { inviteCommands } from './invite-commands';
 import { type Note, notesMetaData } from './notes-table';
@@ -55,7 +55,7 @@ export interface PeerSetup {
   servicesUrl?: string;
 }
 
-type Joiner = Parameters<typeof buildGroupApproval>[1]['joiner'];
+type Joiner = Parameters<typeof approveJoiner>[1]['joiner'];
 
 const client = new WebSocketConnectionClient({
   getServerAddresses: async () => getAdvertisedPeerAddresses(),
@@ -200,7 +200,7 @@ export const peerCommands = {
   approve(groupId: string, joiner: Joiner, role: GroupMemberRole): Promise<GroupApproval> {
     const approverDeviceId = runtime().connectionManager.localDevice.deviceId;
     const request = { groupId, role, joiner, approverKeys: keys, approverDeviceId };
-    return buildGroupApproval(userContext, request);
+    return approveJoiner(userContext, request);
   },
   join: (approval: GroupApproval) => importGroupApproval(userContext, approval, keys),
   /** Without a role, the member is removed. `options` are those of the table. */

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { buildGroupApproval } from '../../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../../sdk/group-approval/import-approval';
 import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../support/anchors';
+import { approveJoiner } from '../../support/approve-joiner';
 import { foundGroup, newIdentity } from '../../support/people';
 import { Device, type Human, signAsActing } from './device';
 import { type Act, Ledger } from './ledger';
@@ -166,7 +166,7 @@ export class Team {
     const { groupId } = this;
     const { userId, publicKey, publicBoxKey } = joiner.identity.user;
     const approval = await founder.run(() =>
-      buildGroupApproval(founder.person.userContext, {
+      approveJoiner(founder.person.userContext, {
         ...{ groupId, role, joiner: { userId, publicKey, publicBoxKey } },
         ...{ approverKeys: founder.identity.keys, approverDeviceId: founder.deviceId },
       }),
