@@ -68,15 +68,12 @@ export class TrackedDataSource implements DataSource {
     return changes.map(({ value }) => textToValue(value) as Row);
   }
 
-  async getVersionsBy(publicKey: string, latest?: Row): Promise<Row[]> {
+  async getLatestVersions(publicKey = ''): Promise<Row[]> {
     await this.rows.open();
-    const { log } = this.rows.store;
-    const changes = await log.liveChangesWith(this.tableName, publicKey);
-    const latestAt = latest && this.#cameAt(latest);
+    const changes = await this.rows.store.log.liveChangesWith(this.tableName, publicKey);
     return changes
-      .filter(({ changeId }) => latestAt === undefined || log.signedRowCameAt(changeId) <= latestAt)
       .map((change) => foldIfPossible([change]))
-      .filter((row) => row !== undefined && signedByKey(row) === publicKey) as Row[];
+      .filter((row) => row && (!publicKey || signedByKey(row) === publicKey)) as Row[];
   }
 
   /** Adds what one of them would have said before the version that stands. */
@@ -148,12 +145,6 @@ export class TrackedDataSource implements DataSource {
     if (isForWritersOnly(this)) await this.rows.store.assertMayWrite(this.tableName);
     await this.rows.open();
     return this.rows.store.commit(work);
-  }
-
-  #cameAt(row: Row): number {
-    const { active } = this.rows.readRecord(this.#idOf(row));
-    const change = active.find((it) => foldIfPossible([it])?.signature === row.signature);
-    return change ? this.rows.store.log.signedRowCameAt(change.changeId) : 0;
   }
 
   #delete(commit: Commit, recordId: string, options?: DeleteOptions): void {

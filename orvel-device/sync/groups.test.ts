@@ -522,7 +522,7 @@ test('with a removed Admin go those who were in on his word alone, and not what 
   const roles = new Map(await members.countedRoles());
   assert.deepEqual(
     [bob, dan, hal].map(({ userId }) => roles.get(userId)),
-    [undefined, Writer, undefined],
+    [undefined, Reader, undefined],
   );
   assert.equal((await Groups(group).get(group.dataContextId))?.publicRole, Reader);
 });

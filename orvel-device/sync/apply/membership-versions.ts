@@ -5,6 +5,7 @@ import {
   groupMembersTableName,
 } from '../../../sdk/data/groups/members';
 import { isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
+import { ignoringIdTimes } from '../../../sdk/orm/schema/id-schema';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
@@ -186,7 +187,7 @@ export function signedVersionsIn(
 function signedVersionIn(change: Change, groupId: string | undefined): SignedVersion | undefined {
   const { changeId, createdAt, recordId } = change;
   // What the table cannot keep as it was signed would leave no row of a member who decides on.
-  const row = storedForm.safeParse(foldIfPossible([change])).data;
+  const row = ignoringIdTimes(() => storedForm.safeParse(foldIfPossible([change]))).data;
   if (!row || !groupId || row.groupId !== groupId || row.groupMemberId !== recordId) {
     return undefined;
   }

@@ -25,7 +25,7 @@ import {
 } from '../../../test/support/people';
 import { converge, forgeChange, membershipChange } from '../../../test/support/synced-stores';
 
-const { None, Reader, Writer, Admin } = GroupMemberRole;
+const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
 
 test('the last word on a member stands everywhere, though an Admin had put them in under a second id', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
@@ -319,26 +319,34 @@ test('who goes with an Admin does not depend on who is looked at first, and nobo
   );
 });
 
-test('whoever has left and is let in again as a Reader makes nobody an Admin by what comes after their farewell', async (t) => {
+test('whoever leaves, and is let in again as a Reader, has made nobody an Admin, and takes along nobody whom others had let in', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
   const ann = await openPerson('Ann');
-  const [mo, gus] = [newIdentity('Mo'), newIdentity('Gus')];
+  const [mo, gus, dan] = [newIdentity('Mo'), newIdentity('Gus'), newIdentity('Dan')];
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
-  await addMember(group, gus, Reader);
-  await addMember(group, newIdentity('Ben'), Admin); // he is away, and may have removed Mo
-  const { signedAt = 0, ...grant } = await addMember(group, mo, Admin);
+  for (const one of [gus, dan]) await addMember(group, one, Reader);
   const a = await openGroupStore(ann, groupId);
-  hour++;
-  const farewell = signedMembership(groupId, mo, mo, None, { deleted: true });
-  const late = signedMembership(groupId, mo, gus, Admin, { signedAt: signedAt + 3000 });
-  for (const word of [farewell, late]) {
-    await a.receive([membershipChange(word)], gus.user);
+  const members = GroupMembers(a.dataContext);
+  for (const isBenAway of [false, true]) {
+    // He may have removed Mo.
+    if (isBenAway) await addMember(group, newIdentity('Ben'), Admin);
+    const { signature: _, signedAt = 0, ...grant } = await addMember(group, mo, Admin);
     hour++;
+    for (const word of [
+      signedMembership(groupId, mo, { ...ann, userId: newid() }, Admin), // made up, under her key
+      signedMembership(groupId, mo, gus, Founder, { signedAt: signedAt + 2000 }),
+      signedMembership(groupId, mo, mo, None, { deleted: true }),
+      signedMembership(groupId, mo, gus, Admin, { signedAt: signedAt + 3000 }),
+    ]) {
+      await a.receive([membershipChange(word)], gus.user);
+      hour++;
+    }
+    await members.signAndSave({ ...grant, role: Reader, signature: '' });
+    await a.sync.settle();
+    const roles = [mo, gus, dan].map(({ userId }) => members.roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [Reader, Reader, Reader], `${isBenAway}`);
   }
-  await GroupMembers(a.dataContext).signAndSave({ ...grant, role: Reader });
-  const roles = [mo, gus].map(({ userId }) => GroupMembers(a.dataContext).roleOf(userId));
-  assert.deepEqual(await Promise.all(roles), [Reader, Reader]);
 });

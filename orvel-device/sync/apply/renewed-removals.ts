@@ -4,12 +4,11 @@ import {
   type MembershipVersion,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
-import { afterGranter, fallingWith, sayEndAgain } from '../../../sdk/data/groups/approvals';
+import { afterGranter, settleOthers } from '../../../sdk/data/groups/approvals';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import { isBackUnheard, isOver, isRemoval } from '../../../sdk/data/groups/membership';
 import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { pausingEvery } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { type Judges, judgesOf, latestReading } from './heard-since';
@@ -21,7 +20,7 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
-import { type Renewer, renewerOf, SIGNED_IN_A_TURN, signEach } from './renewer';
+import { type Renewer, renewerOf, signEach } from './renewer';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -188,37 +187,29 @@ async function endWordOf(
   renewer: Renewer,
   judges: Judges,
 ): Promise<boolean> {
-  const { authority, context, known, leaders, members } = renewer;
+  const { context, known, leaders, members } = renewer;
   const { signingKey: key } = farewell;
   const { Admin, None } = GroupMemberRole;
   const grant = countedWordsOn(leaver.userId, renewer).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
   const isWhole = !isLeading || judges.areAllHeardSince(farewell);
-  const ending: GroupMember[] = [];
-  const pause = pausingEvery(SIGNED_IN_A_TURN);
   for (const word of wordsBy(key, known)) {
     const { changeId, role, userId } = word;
     if (userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
     const row = await membershipOf(context.dataContext, userId);
     if (!row || countedWordsOn(userId, renewer).at(-1)?.changeId !== changeId) continue;
-    if (!isOver(word) && !isOver(row) && signedByKey(row) !== key) {
-      if (!isWhole && !judges.areAllHeardSince(word)) continue;
-      await pause();
-      const kept = { ...row, role };
-      const writtenAt = timeOfTakingBack(word);
-      await members.signAndSave(kept, { writtenAt, ...afterGranter(kept, grant) });
-    } else ending.push(row);
+    if (isOver(word) || isOver(row) || signedByKey(row) === key) continue;
+    if (!isWhole && !judges.areAllHeardSince(word)) continue;
+    const kept = { ...row, role };
+    const writtenAt = timeOfTakingBack(word);
+    await members.signAndSave(kept, { writtenAt, ...afterGranter(kept, grant) });
   }
   if (!isWhole) return false;
-  // Whomever the leaver had removed, or alone had let in. Whatever they had been before would come to count again.
-  const keys = ending
-    .filter((row) => !isOver(row) && row.role >= Admin)
-    .flatMap(({ publicKey, userId }) => authority.keys.get(userId) ?? publicKey ?? []);
-  const { rows } = await fallingWith(context.dataContext, keys, None);
-  for (const row of [...rows, ...ending]) {
-    await pause();
-    await sayEndAgain(members, row);
-  }
+  const removal = { ...leaver, role: None, deleted: true };
+  await settleOthers(context.dataContext, removal, {
+    remove: (row) => members.renewRemoval(row),
+    isInVain: (row) => signedByKey(row) === key && (row.signedAt ?? 0) > farewell.signedAt,
+  });
   await members.renewRemoval(leaver);
   return true;
 }

@@ -4,7 +4,6 @@ import { escapeFilterText } from '../../orm/query/filter-operands';
 import type { SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
-import { groupBy } from '../../util/group-by';
 import { pausingEvery } from '../../util/timers';
 import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
@@ -15,11 +14,11 @@ import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
+import { changesFor } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
 import { hasLeft, isAfterRemoval, isEndOfInvite, isForSignersKey, isOver } from './membership';
-import { MembershipHistory } from './membership-history';
 import { takeBackPublicRole } from './public-role';
-import { pastVersionsOf, versionsSourceOf } from './versions-source';
+import { versionsSourceOf } from './versions-source';
 
 // What members sign counts only while they have the role for it.
 
@@ -50,22 +49,36 @@ export async function settleApprovals(
     if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return;
     throw new Error(TAKES_APPROVALS);
   }
-  if (change.role < GroupMemberRole.Admin)
-    await takeBackPublicRole(group, change.userId, publicKey);
-  if (endsApprovals) return endApprovals(group, publicKey, change.role);
-  const hasRole = (await followerOf(group).current()).roles.get(change.userId);
-  if (!hasRole) await giveRolesAgain(group, publicKey, change.userId);
-  const { groups } = authorityTables(group);
-  const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
-  // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
-  if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
-  await signBeneathOthers(group, publicKey);
+  const { groups, members } = authorityTables(group);
+  if (!endsApprovals) {
+    if (change.role < GroupMemberRole.Admin)
+      await takeBackPublicRole(group, change.userId, publicKey);
+    const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
+    // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
+    if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
+    await signBeneathOthers(group, publicKey);
+    await settleOthers(group, change);
+    return;
+  }
+  const { signersByKey } = await followerOf(group).current();
+  const remove = (row: GroupMember) => {
+    const removal = { ...row, deleted: true, role: GroupMemberRole.None };
+    return members.signAndSave(removal, { ...ASKED, isSettled: true });
+  };
+  const keys = await settleOthers(group, change, { remove });
+  for (const key of keys) {
+    await takeBackPublicRole(group, signersByKey.get(key)?.signer ?? change.userId, key);
+  }
+  const groupRow = await groups.get(group.dataContextId);
+  if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
+    await groups.signAndSave(groupRow, UNASKED);
+  }
 }
 
 /** The last that the owner of that key has said of each member, whether or not it counts, with the row that stands. */
-async function* wordsBy(group: DataContext, publicKey: string, latest?: GroupMember) {
+async function* wordsBy(group: DataContext, publicKey: string) {
   const { members } = authorityTables(group);
-  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey, latest)) ?? []) {
+  for (const word of (await versionsSourceOf(members)?.getLatestVersions(publicKey)) ?? []) {
     if (word.groupId !== group.dataContextId) continue;
     const member = await members.findOne({ userId: escapeFilterText(word.userId) });
     if (member) yield { word, member };
@@ -79,30 +92,9 @@ async function signBeneathOthers(group: DataContext, publicKey: string): Promise
   for await (const { word, member } of wordsBy(group, publicKey)) {
     if (isOver(word) || !isOver(member) || isSignedByUser(member, me)) continue;
     if (isForSignersKey(word)) continue;
-    await members.signBeneath(word, word, timeOfTakingBack(word));
-  }
-}
-
-/**
- * Since they left, members have had what others had given in place of the roles that they gave last. What has come since is
- * of no account, whatever its date.
- */
-async function giveRolesAgain(
-  group: DataContext,
-  publicKey: string,
-  leaverId: string,
-): Promise<void> {
-  const { members } = authorityTables(group);
-  const farewell = await members.findOne({ userId: escapeFilterText(leaverId) });
-  const { signedAt: leftAt = 0 } = farewell ?? {};
-  for await (const { word, member } of wordsBy(group, publicKey, farewell)) {
-    const { signedAt = 0 } = word;
-    const isReplaced = signedAt > (member.signedAt ?? 0) && signedAt <= leftAt;
-    if (!isReplaced || isOver(word) || isOver(member)) continue;
-    await members.signAndSave(
-      { ...member, role: word.role },
-      { writtenAt: timeOfTakingBack(word) },
-    );
+    // No more than that: they may have had no right to say it, or have dated it before others led.
+    const role = Math.min(word.role, GroupMemberRole.Writer) as GroupMemberRole;
+    await members.signBeneath(word, { ...word, role }, timeOfTakingBack(word));
   }
 }
 
@@ -196,109 +188,51 @@ async function hasApprovals(
 /** An Admin can have let in thousands, and each row waits for the disk. */
 const ROWS_IN_A_TURN = 10;
 
-/** Removes whoever was in the group on the word of that key alone, and leaves out whomever it had removed. */
-async function endApprovals(
-  group: DataContext,
-  publicKey: string,
-  roleLeft: GroupMemberRole,
-): Promise<void> {
-  const { groups, members } = authorityTables(group);
-  const { leaders, rows } = await fallingWith(group, [publicKey], roleLeft);
-  for (const { key, userId } of leaders) await takeBackPublicRole(group, userId, key);
-  const groupRow = await groups.get(group.dataContextId);
-  const keys = [publicKey, ...leaders.map(({ key }) => key)];
-  if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
-    await groups.signAndSave(groupRow, UNASKED);
-  }
-  const pause = pausingEvery(ROWS_IN_A_TURN);
-  for (const row of rows) {
-    await pause();
-    if (isOver(row)) await sayEndAgain(members, row);
-    else {
-      const removal = { ...row, deleted: true, role: GroupMemberRole.None };
-      await members.signAndSave(removal, { ...ASKED, isSettled: true });
-    }
-  }
-}
-
-/** In the user's name, after what it ends, so that it yields to whatever others have decided since. */
-export async function sayEndAgain(members: GroupMembersTable, row: GroupMember): Promise<void> {
-  const isOfInviteAlone = isEndOfInvite(row) && !isAfterRemoval(row); // ends nothing that others have given
-  if (isOfInviteAlone) await members.signAndSave(row, UNASKED);
-  else await members.renewRemoval(row);
-}
-
-interface Falling {
-  /**
-   * Of those whom one of them has put out, and then of the members who are in on nobody else's word, the last first. Signed
-   * in this order, nobody is back if the program ends in between.
-   */
-  readonly rows: readonly GroupMember[];
-  /** Who loses the say of an Admin. */
-  readonly leaders: readonly { readonly userId: string; readonly key: string }[];
+interface Settlement {
+  /** For whoever is in the group on these words alone. */
+  readonly remove?: (row: GroupMember) => Promise<unknown>;
+  /** Whether what was said last of a member falls without a word for it. */
+  readonly isInVain?: (row: GroupMember) => boolean;
 }
 
 /**
- * What falls once the owners of these keys have only the role that is left to them, and whoever led on their word leads no more.
- * Each such row needs another, or whatever the member had been before would come to count again.
+ * Signs for the others whose role rests on words that will count no more, so that nobody is back or gets more by that. With
+ * `remove`, whoever has nothing else goes, and the rest have what is left. Without it, all keep what they have. Answers the keys of
+ * those who will lead no more.
  */
-export async function fallingWith(
+export async function settleOthers(
   group: DataContext,
-  publicKeys: readonly string[],
-  roleLeft: GroupMemberRole,
-): Promise<Falling> {
-  const authority = await followerOf(group).current();
+  change: MembershipChange,
+  { remove, isInVain }: Settlement = {},
+): Promise<readonly string[]> {
   const { members } = authorityTables(group);
-  const stored = await members.list({ groupId: group.dataContextId });
-  const memberships = await Promise.all(
-    stored.map(async (row) => ({ row, grant: await latestWordOfOthers(members, row) })),
-  );
-  const membershipsByGranter = groupBy(memberships, ({ grant }) => signedByKey(grant) ?? '');
-  const rolesLeft = new Map(publicKeys.map((key) => [key, roleLeft]));
-  const isFalling = (version: GroupMember) => {
-    const left = rolesLeft.get(signedByKey(version) ?? '');
-    return left !== undefined && !mayGrant(left, version.role);
-  };
-  const rows = new Set<GroupMember>();
-  const leaders: { userId: string; key: string }[] = [];
+  const { formerLeaders, members: changed } = await changesFor(group, change);
   const pause = pausingEvery(ROWS_IN_A_TURN);
-  // Both grow while they are walked.
-  for (const granter of rolesLeft.keys()) {
-    for (const { grant, row } of membershipsByGranter.get(granter) ?? []) {
-      await pause();
-      if (!isFalling(grant)) continue;
-      const { groupMemberId, userId } = row;
-      const versions = isOver(grant) ? [] : await pastVersionsOf(members, groupMemberId);
-      // Whom one of them has removed, and another let in again, was in on nobody else's word.
-      const byOthers = versions.filter((version) => isOver(version) || !isFalling(version));
-      const beside = new MembershipHistory(byOthers, { authority }).givenBeside()?.version;
-      if (isOver(row) || !beside) rows.add(row);
-      if (beside) {
-        const besideKey = signedByKey(beside) ?? ''; // whose say may fall later
-        const others = membershipsByGranter.get(besideKey) ?? [];
-        others.push({ row, grant: beside });
-        membershipsByGranter.set(besideKey, others);
-      }
-      const key = keyOfTheirOwn(authority, userId, grant.publicKey);
-      const { Admin, None } = GroupMemberRole;
-      const isLeader = !isOver(grant) && grant.role >= Admin;
-      if (!key || !isLeader || rolesLeft.has(key) || (beside?.role ?? None) >= grant.role) continue;
-      rolesLeft.set(key, beside?.role ?? None);
-      leaders.push({ userId, key });
+  const going: GroupMember[] = [];
+  for (const member of changed) {
+    await pause();
+    const { after, before, row, saidAt } = member;
+    if (isInVain?.(row)) continue;
+    // Whoever has left may have given more than anybody could check yet.
+    const role = Math.min(before, row.role) as GroupMemberRole;
+    if (isOver(row)) await sayEndAgain(members, row);
+    else if (after === GroupMemberRole.None && remove) going.push(row);
+    else if (role > GroupMemberRole.None && (after > role || (after < role && !remove))) {
+      const writtenAt = timeOfTakingBack({ signedAt: saidAt });
+      await members.signAndSave({ ...row, role }, { writtenAt, isSettled: true });
     }
   }
-  const lastFirst = [...rows].toReversed();
-  const ended = lastFirst.filter(isOver);
-  return { leaders, rows: [...ended, ...lastFirst.filter((row) => !isOver(row))] };
+  // Last, and whoever was let in by one of them before that one, or somebody could be back if the program ended in between.
+  for (const row of going.sort((a, b) => (b.signedAt ?? 0) - (a.signedAt ?? 0))) {
+    await pause();
+    await remove?.(row);
+  }
+  return formerLeaders;
 }
 
-/** What they have said of themselves is none: whoever has left goes on having had their role from others. */
-async function latestWordOfOthers(
-  members: GroupMembersTable,
-  row: GroupMember,
-): Promise<GroupMember> {
-  if (!hasLeft(row)) return row;
-  const versions = await pastVersionsOf(members, row.groupMemberId);
-  const byOthers = versions.filter((version) => !isForSignersKey(version));
-  return byOthers.toSorted((a, b) => (b.signedAt ?? 0) - (a.signedAt ?? 0))[0] ?? row;
+/** In the user's name, after what it ends, so that it yields to whatever others have decided since. */
+async function sayEndAgain(members: GroupMembersTable, row: GroupMember): Promise<void> {
+  const isOfInviteAlone = isEndOfInvite(row) && !isAfterRemoval(row); // ends nothing that others have given
+  if (isOfInviteAlone) await members.signAndSave(row, UNASKED);
+  else await members.renewRemoval(row);
 }

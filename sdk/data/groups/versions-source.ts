@@ -7,8 +7,8 @@ export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
   /** The same, and what they have replaced since. */
   getPastVersions(recordId: string): Promise<T[]>;
-  /** What the owner of that key has said last of each row, also where it was refused. With `latest`, nothing that came after it. */
-  getVersionsBy(publicKey: string, latest?: T): Promise<T[]>;
+  /** What everybody has said last of each row, or only the owner of that key, also where it was refused. */
+  getLatestVersions(publicKey?: string): Promise<T[]>;
   /** Adds a signed one that others have overruled already. The row stays as it is. */
   addEarlierVersion(row: T): Promise<void>;
 }

@@ -1,0 +1,100 @@
+import type { DataContext } from '../../context/data-context';
+import { signedByKey } from '../../crypto/signatures';
+import { GroupMemberRole } from '../../system/levels';
+import { groupBy } from '../../util/group-by';
+import { pausingEvery } from '../../util/timers';
+import { countedKey } from '../authority/counted-key';
+import {
+  countedVersions,
+  leadersOf,
+  type MembershipVersion,
+} from '../authority/counted-memberships';
+import { followerOf } from '../authority/followers';
+import { isFounder } from '../authority/queries';
+import { authorityTables } from '../authority/tables';
+import type { GroupAuthority } from '../authority/types';
+import type { GroupMember, MembershipChange } from './members';
+import { isOver, isRemoval } from './membership';
+import { versionsSourceOf } from './versions-source';
+
+/** A member whose role rests on words that would count no more, or would come to count. */
+export interface ChangedMember {
+  readonly row: GroupMember;
+  /** What they have by the words that count now. Those of an Admin who has left are not in force: see `withoutRolesBy`. */
+  readonly before: GroupMemberRole;
+  readonly after: GroupMemberRole;
+  /** When the last of these words was said. */
+  readonly saidAt: number;
+}
+
+interface Changes {
+  readonly members: readonly ChangedMember[];
+  /** Who would lose the say of an Admin, the one whose role changes among them. */
+  readonly formerLeaders: readonly string[];
+}
+
+type Version = MembershipVersion & Pick<GroupMember, 'userId'>;
+
+const { Admin, None } = GroupMemberRole;
+const MEMBERS_IN_A_TURN = 50;
+
+/**
+ * What the signed-in user would change for others by that change. Whoever leads follows from all memberships together, and
+ * so does this: the words of one person may rest on those of many others.
+ */
+export async function changesFor(group: DataContext, change: MembershipChange): Promise<Changes> {
+  const authority = await followerOf(group).current();
+  const { members } = authorityTables(group);
+  const { publicKey: signingKey = '' } = (await group.userContext.getMe()) ?? {};
+  const rows = await members.list({ groupId: group.dataContextId });
+  const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
+  const versionsByUserId = groupBy(said, ({ userId }) => userId);
+  const versionsByRow = new Map<GroupMember, Version[]>();
+  const pause = pausingEvery(MEMBERS_IN_A_TURN);
+  for (const row of rows) {
+    await pause();
+    if (isFounder(authority, row.userId)) continue;
+    versionsByRow.set(row, signedVersions(versionsByUserId.get(row.userId) ?? [], authority));
+  }
+  const changed = new Map(versionsByRow);
+  for (const [row, versions] of versionsByRow) {
+    if (row.userId !== change.userId) continue;
+    const key = versions.at(-1)?.key;
+    const signedAt = Math.max(Date.now(), ...versions.map((version) => version.signedAt + 1));
+    changed.set(row, [...versions, { ...change, key, signedAt, signingKey }]);
+  }
+  const leaders = leadersOf(authority.founderKey, [...versionsByRow.values()]);
+  const laterLeaders = leadersOf(authority.founderKey, [...changed.values()]);
+  const changedMembers = [...versionsByRow].flatMap(([row, versions]) => {
+    const counted = countedVersions(versions, leaders);
+    const before = counted.at(-1);
+    const left = countedVersions(versions, laterLeaders).at(-1);
+    if (row.userId === change.userId || before === left) return [];
+    // What a removal had ended gives nothing any more, whoever had let them in again.
+    const isEnded = counted.some(
+      (word) => isRemoval(word) && word.signedAt > (left?.signedAt ?? 0),
+    );
+    const after = isEnded ? undefined : left;
+    const saidAt = Math.max(row.signedAt ?? 0, before?.signedAt ?? 0, after?.signedAt ?? 0);
+    return { row, before: roleIn(before), after: roleIn(after), saidAt };
+  });
+  const isFormer = ([key, role]: [string, GroupMemberRole]) =>
+    role >= Admin && (laterLeaders.get(key) ?? None) < Admin;
+  const formerLeaders = [...leaders].filter(isFormer).map(([key]) => key);
+  return { members: changedMembers, formerLeaders };
+}
+
+/** Earliest first. */
+function signedVersions(versions: readonly GroupMember[], { userRows }: GroupAuthority): Version[] {
+  const signed = versions.flatMap((version) => {
+    const { deleted, publicKey, role, signedAt = 0, userId } = version;
+    const signingKey = signedByKey(version);
+    const key = countedKey(publicKey, userRows.get(userId));
+    return signingKey ? { deleted, key, role, signedAt, signingKey, userId } : [];
+  });
+  return signed.sort((a, b) => a.signedAt - b.signedAt);
+}
+
+function roleIn(version: Version | undefined): GroupMemberRole {
+  return version && !isOver(version) ? version.role : None;
+}
