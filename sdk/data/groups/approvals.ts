@@ -150,18 +150,12 @@ async function keyLosingRank(
     return member && hasLeft(member) ? member.publicKey : undefined;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
-  return losesRank && ownRole >= held
-    ? keyOfTheirOwn(authority, userId, authority.keys.get(userId))
-    : undefined;
+  return losesRank && ownRole >= held ? keyOfTheirOwn(authority, userId) : undefined;
 }
 
 /** An Admin can put somebody they made up into the group under another member's key, whose words it stays. */
-function keyOfTheirOwn(
-  { keys, userRows, users }: GroupAuthority,
-  userId: string,
-  grantedKey: string | undefined,
-): string | undefined {
-  const publicKey = countedKey(grantedKey, userRows.get(userId));
+function keyOfTheirOwn({ keys, users }: GroupAuthority, userId: string): string | undefined {
+  const publicKey = keys.get(userId);
   const hasProved = (id: string) => users.get(id)?.publicKey === publicKey;
   const isAnothers = ([id, key]: [string, string]) =>
     id !== userId && key === publicKey && hasProved(id);
@@ -197,8 +191,8 @@ interface Settlement {
 
 /**
  * Signs for the others whose role rests on words that will count no more, so that nobody is back or gets more by that. With
- * `remove`, whoever has nothing else goes, and the rest have what is left. Without it, all keep what they have. Answers the keys of
- * those who will lead no more.
+ * `remove`, whoever has nothing else goes, and the rest have what is left. Without it, all keep what they have. Answers the
+ * keys of those who will lead no more.
  */
 export async function settleOthers(
   group: DataContext,
@@ -209,9 +203,8 @@ export async function settleOthers(
   const { formerLeaders, members: changed } = await changesFor(group, change);
   const pause = pausingEvery(ROWS_IN_A_TURN);
   const going: GroupMember[] = [];
-  for (const member of changed) {
+  for (const { after, before, row, saidAt } of changed) {
     await pause();
-    const { after, before, row, saidAt } = member;
     if (isInVain?.(row)) continue;
     // Whoever has left may have given more than anybody could check yet.
     const role = Math.min(before, row.role) as GroupMemberRole;

@@ -46,9 +46,11 @@ export async function changesFor(group: DataContext, change: MembershipChange): 
   const authority = await followerOf(group).current();
   const { members } = authorityTables(group);
   const { publicKey: signingKey = '' } = (await group.userContext.getMe()) ?? {};
-  const rows = await members.list({ groupId: group.dataContextId });
+  const groupId = group.dataContextId;
+  const rows = await members.list({ groupId });
   const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
-  const versionsByUserId = groupBy(said, ({ userId }) => userId);
+  const ofGroup = said.filter((version) => version.groupId === groupId); // anybody can send rows of another
+  const versionsByUserId = groupBy(ofGroup, ({ userId }) => userId);
   const versionsByRow = new Map<GroupMember, Version[]>();
   const pause = pausingEvery(MEMBERS_IN_A_TURN);
   for (const row of rows) {
@@ -65,11 +67,12 @@ export async function changesFor(group: DataContext, change: MembershipChange): 
   }
   const leaders = leadersOf(authority.founderKey, [...versionsByRow.values()]);
   const laterLeaders = leadersOf(authority.founderKey, [...changed.values()]);
+  const untouchedIds = [change.userId, group.userContext.userId]; // nobody signs for themselves
   const changedMembers = [...versionsByRow].flatMap(([row, versions]) => {
     const counted = countedVersions(versions, leaders);
     const before = counted.at(-1);
     const left = countedVersions(versions, laterLeaders).at(-1);
-    if (row.userId === change.userId || before === left) return [];
+    if (untouchedIds.includes(row.userId) || before === left) return [];
     // What a removal had ended gives nothing any more, whoever had let them in again.
     const isEnded = counted.some(
       (word) => isRemoval(word) && word.signedAt > (left?.signedAt ?? 0),
