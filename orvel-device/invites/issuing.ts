@@ -187,7 +187,7 @@ export async function revokeAndTell(
   // Signed anew under another key, it waits to be sent once more.
   const { keySuccession = [] } = (await context.userContext.getMe()) ?? {};
   const isRenewed = keySuccession.some(({ issuedAt }) => new Date(issuedAt) > row.createdAt);
-  const isKnownToThem = row.deliveryState === 'sent' || isRenewed;
+  const isKnownToThem = row.deliveryState === 'sent' || Boolean(row.letterNonces) || isRenewed;
   const letter = isKnownToThem ? await declineOf(context, row, REVOKED) : {};
   return context.rows.resolve(row, 'revoked', letter, options);
 }

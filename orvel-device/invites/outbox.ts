@@ -1,3 +1,4 @@
+import type { DataBox } from '../../sdk/crypto/boxes';
 import type { Invite } from '../../sdk/data/invites';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { groupBy } from '../../sdk/util/group-by';
@@ -72,6 +73,7 @@ export class Outbox {
     return this.#sendsByInviteId.run(inviteId, async () => {
       const { deliveryState, payload, counterpart } = (await this.#read(inviteId)) ?? {};
       if (deliveryState !== 'queued' || !payload || !counterpart) return false;
+      if (this.#courier.hasRoadTo(counterpart)) await this.#noteOffer(inviteId, payload);
       if (!(await this.#courier.deliver(payload, counterpart))) return false;
       await this.#rows.inTurn(async () => {
         // The answer may have come meanwhile, and with it another message or none.
@@ -81,6 +83,16 @@ export class Outbox {
         }
       });
       return true;
+    });
+  }
+
+  /** Before it goes: they may have an invite whose arrival this device never notes, and are to hear if it is revoked. */
+  #noteOffer(inviteId: string, { nonce }: DataBox): Promise<void> {
+    return this.#rows.inTurn(async () => {
+      const row = await this.#read(inviteId);
+      const isOffer = row?.direction === 'out' && row.mode === 'direct' && row.status === 'pending';
+      if (!isOffer || row.payload?.nonce !== nonce || row.letterNonces) return;
+      await this.#rows.change(row, { letterNonces: [nonce] }, UNASKED);
     });
   }
 

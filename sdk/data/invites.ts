@@ -54,7 +54,10 @@ export const inviteSchema = z.object({
     .date()
     .optional()
     .describe('Of a direct invite: when the user had removed the person'),
-  letterNonces: z.array(z.string()).optional().describe('Of the letters by which they have asked'),
+  letterNonces: z
+    .array(z.string())
+    .optional()
+    .describe('Of the letters by which they have asked, or by which they may have been invited'),
 });
 export type Invite = z.infer<typeof inviteSchema>;
 
