@@ -10,6 +10,7 @@ const heard: InviteContext['heard'] = {
   has: async () => true,
   hasFromAdmin: async () => true,
   awakeMs: Number.POSITIVE_INFINITY,
+  wasCutOffWithin: () => false,
 };
 
 /** Nobody is connected, or can be dialled. */

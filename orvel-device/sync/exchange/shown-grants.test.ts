@@ -40,7 +40,10 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await converge(a, before, w);
   const read = new Listeners<[string, string]>('Failed:');
   const heard = new HeardStores({
-    connections: { ...ben, localDevice: before, onResume: () => () => {} },
+    connections: {
+      ...{ ...ben, localDevice: before, getLinks: () => [] },
+      ...{ onResume: () => () => {}, onLinkClosed: () => () => {} },
+    },
     syncEngine: { links: [], onStoreRead: read.add.bind(read) },
   });
   t.after(() => heard.dispose());
