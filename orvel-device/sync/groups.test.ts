@@ -48,6 +48,7 @@ import {
   membershipChange,
   SyncedStore,
 } from '../../test/support/synced-stores';
+import type { SyncPeer } from './types';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 const VOTES = `Votes_${votesDefinition().packageId}`;
@@ -926,6 +927,28 @@ test('every call is checked against the role that the caller has now', async () 
   await addMember(group, bob, None);
   for (const name of ['sync.list', 'sync.get', 'sync.record', 'sync.count'] as const) {
     await assert.rejects(peer.call(name, { store: group.dataContextId }), /not shared/);
+  }
+});
+
+test('who is removed while they are asked about the dates of a wrong clock reads nothing by what they had asked before', async () => {
+  for (const road of ['answer', 'list']) {
+    let offsetMs = 0;
+    const { a, b, bob, group } = await groupOf(Reader, () => Date.now() + offsetMs);
+    const request = { store: group.dataContextId, after: 0, limit: 1000, idsOnly: false };
+    const read = (peer: SyncPeer) =>
+      road === 'list' ? a.sync.list(peer, request) : a.sync.answer(peer, 'sync.list', request);
+    offsetMs = 48 * 3_600_000;
+    await addMember(group, newIdentity('Carol'), Reader);
+    await read(b.asPeerOf(a)); // so others may have those dates
+    offsetMs = 0;
+    let isAsked = false;
+    const peer = b.asPeerOf(a, async (_name, _request, pass) => {
+      isAsked = true;
+      await addMember(group, bob, None);
+      return pass();
+    });
+    await assert.rejects(read(peer), /not shared/);
+    assert.ok(isAsked);
   }
 });
 

@@ -113,8 +113,7 @@ export class StoreSync {
         (await endOfOwnRole(this.#context, peer, request));
       if (end) return end;
     }
-    await this.#assertMayRead(peer);
-    const answer = await this.#read(peer, name, request);
+    const answer = await this.#serve(peer, () => this.#read(peer, name, request));
     // The other device may delete its copy on the strength of what it hears.
     if (name !== 'sync.list') this.store.db.flush?.();
     this.store.noteShared();
@@ -123,8 +122,7 @@ export class StoreSync {
 
   /** As `answer` does for `sync.list`. */
   async list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {
-    await this.#assertMayRead(peer);
-    const page = await this.#list(peer, request);
+    const page = await this.#serve(peer, () => this.#list(peer, request));
     this.store.noteShared();
     return page;
   }
@@ -303,6 +301,17 @@ export class StoreSync {
     for (const unsubscribe of this.#unsubscribers) unsubscribe();
     this.#valuePieces.dispose();
     await this.#queues.run('write', () => {});
+  }
+
+  /**
+   * A stranger has nothing read. But reading may also wait for others, even for the peer's own answers, and so for as long
+   * as it likes. Whoever was removed meanwhile would get what was written since.
+   */
+  async #serve<Answer>(peer: SyncPeer, read: () => Promise<Answer>): Promise<Answer> {
+    await this.#assertMayRead(peer);
+    const answer = await read();
+    await this.#assertMayRead(peer);
+    return answer;
   }
 
   async #assertMayRead(peer: SyncPeer): Promise<void> {
