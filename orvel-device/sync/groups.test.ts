@@ -427,6 +427,25 @@ test('a removed Admin does not stay under the name of a member whose role they h
   assert.equal(await getUserAccessLevel(group, dan.userId, dan.keys.publicKey), Writer);
 });
 
+test('the role that an Admin gives a member counts on all devices, though another has put that member under their key', async () => {
+  const { ann, bob, a, b, group } = await groupOf(Admin);
+  const [dan, mo] = [newIdentity('Dan'), newIdentity('Mo')];
+  const { signedAt = 0 } = await addMember(group, dan, Writer);
+  await addMember(group, mo, Admin);
+  await converge(a, b);
+  const grant = { publicKey: bob.keys.publicKey, signedAt: signedAt + 2000 };
+  const word = signedMembership(group.dataContextId, mo, dan, Writer, grant);
+  await b.receive([membershipChange(word)], ann.user);
+  const atBob = GroupMembers(b.dataContext);
+  const row = (await atBob.findOne({ userId: dan.userId }))!;
+  await withSecretsOf(bob, () => atBob.signAndSave({ ...row, role: Reader }, ASKED));
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    const level = await getUserAccessLevel(dataContext, dan.userId, dan.keys.publicKey);
+    assert.equal(level, AccessLevel.Reader);
+  }
+});
+
 test("whoever ends what an Admin has approved ends nothing of those whose keys that Admin's guests show", async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const [dan, eve, zed] = [newIdentity('Dan'), newIdentity('Eve'), newIdentity('Zed')];

@@ -67,6 +67,7 @@ interface Leadership {
 }
 
 const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
+const userIdsByKeyOf = new WeakMap<GroupAuthority, ReadonlyMap<string, readonly string[]>>();
 
 /** Who leads a group, and what the changes that are just being judged come to under them. */
 export class Memberships {
@@ -249,12 +250,40 @@ export function historyAmong(
   versions: readonly SignedVersion[],
   authority: GroupAuthority,
 ): KnownVersion[] {
+  const signingKeys = new Set(versions.map(({ signingKey }) => signingKey));
   return withoutForeign(versions, authority)
     .toSorted(compareVersions)
-    .map((version) => ({
-      ...version,
-      key: countedKey(version.grantedKey, authority.userRows.get(version.userId)),
-    }));
+    .map((version) => {
+      const { grantedKey, signingKey, userId } = version;
+      const key = countedKey(grantedKey, authority.userRows.get(userId));
+      const isInQuestion = key !== undefined && key !== signingKey && signingKeys.has(key);
+      const isAnothers = isInQuestion && isKeyOfAnother(authority, userId, key);
+      return { ...version, key: isAnothers ? undefined : key };
+    });
+}
+
+/**
+ * An Admin can give a member's role to the key of another Admin. What that one says of the member would then pass for the
+ * member's own word.
+ */
+function isKeyOfAnother(authority: GroupAuthority, userId: string, key: string): boolean {
+  const hasProved = (id: string) => authority.users.get(id)?.publicKey === key;
+  const showing = userIdsByKeyIn(authority).get(key) ?? [];
+  return !hasProved(userId) && showing.some((id) => id !== userId && hasProved(id));
+}
+
+/** Whose profile shows a key. To check the signatures of all would take seconds in a large group. */
+function userIdsByKeyIn(authority: GroupAuthority): ReadonlyMap<string, readonly string[]> {
+  const known = userIdsByKeyOf.get(authority);
+  if (known) return known;
+  const userIdsByKey = new Map<string, string[]>();
+  for (const [userId, { inGroup, record }] of authority.userRows) {
+    for (const key of new Set([inGroup?.publicKey, record?.publicKey])) {
+      if (key) userIdsByKey.set(key, [...(userIdsByKey.get(key) ?? []), userId]);
+    }
+  }
+  userIdsByKeyOf.set(authority, userIdsByKey);
+  return userIdsByKey;
 }
 
 /** Whatever has made somebody an Admin, or may have. Whoever comes to be one later is dated after it: see `isBackUnheard`. */

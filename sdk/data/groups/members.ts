@@ -283,18 +283,28 @@ export class GroupMembersTable extends Table<GroupMember> {
     { groupId, userId, role, publicKey }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
   ): Promise<string | undefined> {
-    if (publicKey) return publicKey;
-    if (role <= GroupMemberRole.None) return stored?.publicKey;
+    if (role <= GroupMemberRole.None) return publicKey ?? stored?.publicKey;
     const { userContext } = await dataContextOfTable(this);
     const group = await followerOf(userContext.getDataContext(groupId)).current();
     // Of a founder who has returned, the group keeps the profile of the key that is lost.
     const profile = userId === group.founderUserId ? undefined : group.users.get(userId);
-    const knownKey = group.keys.get(userId) ?? profile?.publicKey ?? stored?.publicKey;
+    const knownKey = publicKey ?? group.keys.get(userId) ?? profile?.publicKey ?? stored?.publicKey;
+    const ownKey = group.keys.get(userContext.userId);
+    if (knownKey && (knownKey !== ownKey || userId === userContext.userId)) return knownKey;
+    // Another Admin has put the user's own key on that row: see `signMembership`.
+    const heeded = knownKey ? await this.#heededVersions(stored) : [];
+    const isForOtherKey = ({ publicKey: key }: GroupMember) => !!key && key !== ownKey;
+    const earlier = heeded.filter(isForOtherKey).toSorted(compareSignedAt).at(-1);
+    if (earlier) return earlier.publicKey;
     if (knownKey) return knownKey;
     throw new Error(
       `No signed profile for user ${userId} on this device: pass the member's publicKey`,
     );
   }
+}
+
+function compareSignedAt(a: GroupMember, b: GroupMember): number {
+  return (a.signedAt ?? 0) - (b.signedAt ?? 0);
 }
 
 /**
