@@ -91,7 +91,7 @@ async function signBeneathOthers(group: DataContext, publicKey: string): Promise
   const me = await group.userContext.getMe();
   for await (const { word, member } of wordsBy(group, publicKey)) {
     if (isOver(word) || !isOver(member) || isSignedByUser(member, me)) continue;
-    if (isForSignersKey(word)) continue;
+    if (isForSignersKey(word) || hasLeft(member)) continue;
     // No more than that: they may have had no right to say it, or have dated it before others led.
     const role = Math.min(word.role, GroupMemberRole.Writer) as GroupMemberRole;
     await members.signBeneath(word, { ...word, role }, timeOfTakingBack(word));
@@ -134,7 +134,8 @@ export function afterGranter(
 
 /**
  * The member's key, when the signed-in user may make the change, and it leaves them with less to say. The word of an
- * Admin who has left counts until others have signed for that, or let them in again.
+ * Admin who has left counts until others have signed for that, or let them in again, and so does that of whomever they had
+ * let in.
  */
 async function keyLosingRank(
   group: DataContext,
@@ -147,7 +148,7 @@ async function keyLosingRank(
   if (ownRole >= GroupMemberRole.Admin && held === GroupMemberRole.None) {
     const { members } = authorityTables(group);
     const member = await members.findOne({ userId: escapeFilterText(userId) });
-    return member && hasLeft(member) ? member.publicKey : undefined;
+    return member && (hasLeft(member) || !isOver(member)) ? member.publicKey : undefined;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
   return losesRank && ownRole >= held ? keyOfTheirOwn(authority, userId) : undefined;
