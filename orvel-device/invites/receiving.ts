@@ -297,23 +297,20 @@ export async function approveIfOpen(
 
 /**
  * Whether this device knows who was removed since the link was made. It has missed nothing if it has been awake ever
- * since, with the Admins in reach who were so then, or if nobody else can remove anybody.
+ * since, or if nobody else can remove anybody.
  */
 async function hasHeardOfRemovals(
   { heard, userContext }: InviteContext,
   { groupId, createdAt }: Invite,
 ): Promise<boolean> {
   const { userId, userDataContext } = userContext;
-  if (!groupId || !userContext.groupIds().includes(groupId)) return true;
-  const ageMs = Math.abs(Date.now() - createdAt.getTime());
-  const wasCutOff = heard.wasCutOffWithin(groupId, ageMs);
-  if (ageMs < heard.awakeMs && !wasCutOff) return true;
+  const isAwakeSince = Math.abs(Date.now() - createdAt.getTime()) < heard.awakeMs;
+  if (isAwakeSince || !groupId || !userContext.groupIds().includes(groupId)) return true;
   const { roles } = await getGroupAuthority(userContext, groupId);
   const isAdmin = ([id, role]: [string, GroupMemberRole]) =>
     id !== userId && role >= GroupMemberRole.Admin;
   const hasOthers = [...roles].some(isAdmin) || (await countDevicesOf(userDataContext, userId)) > 1;
-  if (!hasOthers) return true;
-  return !wasCutOff && (await heard.has([groupId])) && (await heard.hasFromAdmin(groupId));
+  return !hasOthers || ((await heard.has([groupId])) && (await heard.hasFromAdmin(groupId)));
 }
 
 /** They still have the link, and can ask under another name. */

@@ -714,27 +714,6 @@ test('an open link from before the last sleep lets nobody in until an Admin has 
   assert.equal(await statusOf(), 'accepted');
 });
 
-test('an open link lets nobody in while Admins are out of reach who were not when it was made', async () => {
-  const ann = await openPerson('Ann');
-  let cutOffMs = 60_000;
-  const context = inviteContextOf(ann, { wasCutOffWithin: (_groupId, ms) => cutOffMs < ms });
-  const { rows } = context;
-  const group = await foundGroup(ann);
-  await addMember(group, newIdentity('Ben'), GroupMemberRole.Admin);
-  const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
-  const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
-  const ask = async () => askByLink(context, token, newIdentity('Guest'));
-  const statusOf = async (requestId: string) => (await rows.get(requestId))?.status;
-  assert.equal(await statusOf(await ask()), 'accepted', 'they had gone before');
-  const link = (await rows.get(inviteIdOf.issued(token.nonce)))!;
-  await rows.change(link, { createdAt: new Date(Date.now() - 3_600_000) }, ASKED);
-  const requestId = await ask();
-  assert.equal(await statusOf(requestId), 'pending');
-  cutOffMs = Number.POSITIVE_INFINITY;
-  await decideOpenRequests(context);
-  assert.equal(await statusOf(requestId), 'accepted');
-});
-
 test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   let isHeard = true;

@@ -13,7 +13,6 @@ import {
   newIdentity,
   openPerson,
 } from '../../test/support/people';
-import type { DeviceLink } from '../net/device-link';
 import type { SyncLink } from '../sync/types';
 import { HeardStores } from './heard-stores';
 
@@ -24,15 +23,9 @@ async function openDevice(t: TestContext) {
   const [read, resumed] = [new Listeners<[string, string]>('Failed:'), new Listeners('Failed:')];
   const pull = { isSyncing: false };
   const links = [{ statusOf: () => pull } as Partial<SyncLink> as SyncLink];
-  const closed = new Listeners<[DeviceLink]>('Failed:');
-  const open: DeviceLink[] = [];
   const start = () => {
     const heard = new HeardStores({
-      connections: {
-        ...{ userContext, localDevice, getLinks: () => open },
-        onResume: resumed.add.bind(resumed),
-        onLinkClosed: closed.add.bind(closed),
-      },
+      connections: { userContext, localDevice, onResume: resumed.add.bind(resumed) },
       syncEngine: { links, onStoreRead: read.add.bind(read) },
     });
     t.after(() => heard.dispose());
@@ -48,7 +41,7 @@ async function openDevice(t: TestContext) {
       trustLevel: TrustLevel.Known,
     });
   await meet(userId, localDevice.deviceId);
-  return { person, userId, read, resumed, pull, start, meet, closed, open };
+  return { person, userId, read, resumed, pull, start, meet };
 }
 
 test('a store is heard once another device has been read, to the end, since the start or a sleep', async (t) => {
@@ -189,50 +182,4 @@ test('a removed Admin is no witness of who is in a group, nor is one whom others
   assert.deepEqual(await hasHeard(), [false, true]);
   read.notify(groupId, fay.userId);
   assert.deepEqual(await hasHeard(), [true, true]);
-});
-
-test('a group is cut off once the last of its Admins has gone, or while it is put away, until one is read again', async (t) => {
-  const { person, read, start, closed, open } = await openDevice(t);
-  const group = await foundGroup(person);
-  const groupId = group.dataContextId;
-  const [ben, cleo, wim] = [newIdentity('Ben'), newIdentity('Cleo'), newIdentity('Wim')];
-  for (const admin of [ben, cleo]) await addMember(group, admin, GroupMemberRole.Admin);
-  await addMember(group, wim, GroupMemberRole.Writer);
-  const { groupIds } = person.userContext;
-  const link = ({ user }: typeof ben) =>
-    ({ device: user, sharedStoreIds: [groupId] }) as unknown as DeviceLink;
-  const leave = (who: typeof ben) => () => {
-    const [gone] = open.splice(
-      open.findIndex(({ device }) => device.userId === who.userId),
-      1,
-    );
-    closed.notify(gone!);
-  };
-  const readFrom = (who: typeof ben) => () => read.notify(groupId, who.userId);
-  const steps = {
-    'Ben goes': leave(ben),
-    'Cleo goes': leave(cleo),
-    'Wim goes': leave(wim),
-    'Ben is read': readFrom(ben),
-    'Wim is read': readFrom(wim),
-    'it is put away': () => groupIds([]),
-    'it is back': () => groupIds([groupId]),
-  };
-  for (const [history, isCutOff] of [
-    [['Ben goes', 'Wim goes'], false],
-    [['Ben goes', 'Cleo goes', 'Wim is read'], true],
-    [['Ben goes', 'Cleo goes', 'Ben is read'], false],
-    [['it is put away', 'it is back', 'Wim is read'], true],
-    [['it is put away', 'it is back', 'Ben is read'], false],
-  ] as const) {
-    open.splice(0, open.length, link(ben), link(cleo), link(wim));
-    const heard = start();
-    const told: string[] = [];
-    heard.onHeard((storeId) => told.push(storeId));
-    for (const step of history) steps[step]();
-    await heard.dispose();
-    assert.equal(heard.wasCutOffWithin(groupId, 60_000), isCutOff, history.join(', '));
-    const isOver = !isCutOff && history.some((step) => step === 'Ben is read');
-    assert.deepEqual(told, isOver ? [groupId] : [], 'what has waited for them goes on');
-  }
 });

@@ -10,7 +10,6 @@ import { idFromKey } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 import type { ConnectionManager } from '../net/connection-manager';
-import type { DeviceLink } from '../net/device-link';
 import { LONGEST_ABSENCE_MS } from '../sync/apply/heard-since';
 import type { SyncEngine } from '../sync/sync-engine';
 
@@ -28,10 +27,7 @@ const StoreWaits = defineSystemTable({
 });
 
 export interface HeardStoresHost {
-  readonly connections: Pick<
-    ConnectionManager,
-    'userContext' | 'onResume' | 'onLinkClosed' | 'getLinks'
-  > & {
+  readonly connections: Pick<ConnectionManager, 'userContext' | 'onResume'> & {
     readonly localDevice: { readonly deviceId: string };
   };
   readonly syncEngine: Pick<SyncEngine, 'links' | 'onStoreRead'>;
@@ -56,8 +52,6 @@ export class HeardStores {
   readonly #host: HeardStoresHost;
   readonly #readsByStoreId = new Map<string, Reads>();
   readonly #awaitedIds = new Set<string>();
-  /** When a group's Admins went out of reach, of whom none was read since. By the clock that nobody sets. */
-  readonly #cutOffAtByGroupId = new Map<string, number>();
   readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
   readonly #stops: (() => void)[];
   #writes: Promise<unknown> = Promise.resolve();
@@ -74,23 +68,12 @@ export class HeardStores {
         this.#awakeSince = performance.now();
       }),
       syncEngine.onStoreRead((storeId, userId) => this.#noteRead(storeId, userId)),
-      connections.onLinkClosed((link) => this.#noteParting(link)),
-      this.#followGroups(),
     ];
   }
 
   /** Since the start or the last sleep: for how long others could have come. */
   get awakeMs(): number {
     return performance.now() - this.#awakeSince;
-  }
-
-  /**
-   * Whether Admins could remove somebody unheard in that time: the last of them went out of reach, or the user had
-   * taken the group off their list, and none has been read since.
-   */
-  wasCutOffWithin(groupId: string, ms: number): boolean {
-    const cutOffAt = this.#cutOffAtByGroupId.get(groupId) ?? Number.NEGATIVE_INFINITY;
-    return performance.now() - cutOffAt < Math.min(ms, LONGEST_ABSENCE_MS);
   }
 
   /**
@@ -211,44 +194,8 @@ export class HeardStores {
     this.#readsByStoreId.set(storeId, { firstAt, lastAt, lastDate: Date.now(), userIds });
     if (!before?.userIds.has(userId)) this.#endWaitForAdmins(storeId, userId);
     if (mayHaveWaited) this.#write((waits) => waits.delete(storeId, UNASKED));
-    this.#endCutOff(storeId, userId);
     if (this.#isBeingRead(storeId) || !this.#awaitedIds.delete(storeId)) return;
     this.#heard.notify(storeId);
-  }
-
-  #noteParting({ device, sharedStoreIds }: DeviceLink): void {
-    const { connections } = this.#host;
-    const partedAt = performance.now();
-    this.#write(async () => {
-      for (const groupId of sharedStoreIds) {
-        if (!connections.userContext.groupIds().includes(groupId)) continue;
-        if (!(await this.#isAdmin(groupId, device.userId))) continue;
-        const others = connections.getLinks(groupId).map((link) => link.device.userId);
-        const areAdmins = await Promise.all(others.map((id) => this.#isAdmin(groupId, id)));
-        if (!areAdmins.includes(true)) this.#cutOffAtByGroupId.set(groupId, partedAt);
-      }
-    });
-  }
-
-  /** From when the user takes a group off their list until it is back, its store is closed. */
-  #followGroups(): () => void {
-    const { groupIds } = this.#host.connections.userContext;
-    let listedIds = groupIds();
-    const subscription = groupIds.subscribe((ids) => {
-      const gone = listedIds.filter((id) => !ids.includes(id));
-      const back = ids.filter((id) => !listedIds.includes(id) && this.#cutOffAtByGroupId.has(id));
-      for (const id of [...gone, ...back]) this.#cutOffAtByGroupId.set(id, performance.now());
-      listedIds = ids;
-    });
-    return () => subscription.dispose();
-  }
-
-  #endCutOff(groupId: string, userId: string): void {
-    this.#write(async () => {
-      if (!this.#cutOffAtByGroupId.has(groupId) || !(await this.#isAdmin(groupId, userId))) return;
-      this.#cutOffAtByGroupId.delete(groupId);
-      this.#heard.notify(groupId);
-    });
   }
 
   #endWaitForAdmins(groupId: string, userId: string): void {

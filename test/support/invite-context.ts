@@ -10,7 +10,6 @@ const heard: InviteContext['heard'] = {
   has: async () => true,
   hasFromAdmin: async () => true,
   awakeMs: Number.POSITIVE_INFINITY,
-  wasCutOffWithin: () => false,
 };
 
 /** Nobody is connected, or can be dialled. */

@@ -40,10 +40,7 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await converge(a, before, w);
   const read = new Listeners<[string, string]>('Failed:');
   const heard = new HeardStores({
-    connections: {
-      ...{ ...ben, localDevice: before, getLinks: () => [] },
-      ...{ onResume: () => () => {}, onLinkClosed: () => () => {} },
-    },
+    connections: { ...ben, localDevice: before, onResume: () => () => {} },
     syncEngine: { links: [], onStoreRead: read.add.bind(read) },
   });
   t.after(() => heard.dispose());

@@ -119,7 +119,6 @@ export class Device {
           return Math.max(this.#world.time - trueTime, this.now() - time) <= withinMs;
         }),
       hasFromAdmin: async (groupId: string) => this.#readAt.has(groupId),
-      wasCutOffWithin: () => false,
     };
     const connectionManager = { getLinks: () => [] };
     const networkManager = { connectToDevice: async () => undefined };
