@@ -244,7 +244,7 @@ test('members read and count, but steer nothing and see no logs of one another',
     assert.equal(counts[0]?.count, 2);
     await assert.rejects(remote.getSyncGaps(), /not remotely callable/);
     const inPersonal = syncCheckOf(member, { deviceId }).tools.countChanges({ before: MAX_ID });
-    await assert.rejects(inPersonal, /shared group data context is required/);
+    await assert.rejects(inPersonal, /may not read this store/);
   }
 });
 
