@@ -1,10 +1,6 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import {
-  authorityOf,
-  type GroupAuthority,
-  readmitsFounder,
-} from '../../../sdk/data/authority/authority';
-import { countedKey } from '../../../sdk/data/authority/counted-key';
+import { asCounted } from '../../../sdk/data/authority/as-counted';
+import { authorityOf, type GroupAuthority } from '../../../sdk/data/authority/authority';
 import {
   countedVersions,
   leadersOf,
@@ -67,7 +63,6 @@ interface Leadership {
 }
 
 const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
-const userIdsByKeyOf = new WeakMap<GroupAuthority, ReadonlyMap<string, readonly string[]>>();
 
 /** Who leads a group, and what the changes that are just being judged come to under them. */
 export class Memberships {
@@ -250,40 +245,7 @@ export function historyAmong(
   versions: readonly SignedVersion[],
   authority: GroupAuthority,
 ): KnownVersion[] {
-  const signingKeys = new Set(versions.map(({ signingKey }) => signingKey));
-  return withoutForeign(versions, authority)
-    .toSorted(compareVersions)
-    .map((version) => {
-      const { grantedKey, signingKey, userId } = version;
-      const key = countedKey(grantedKey, authority.userRows.get(userId));
-      const isInQuestion = key !== undefined && key !== signingKey && signingKeys.has(key);
-      const isAnothers = isInQuestion && isKeyOfAnother(authority, userId, key);
-      return { ...version, key: isAnothers ? undefined : key };
-    });
-}
-
-/**
- * An Admin can give a member's role to the key of another Admin. What that one says of the member would then pass for the
- * member's own word.
- */
-function isKeyOfAnother(authority: GroupAuthority, userId: string, key: string): boolean {
-  const hasProved = (id: string) => authority.users.get(id)?.publicKey === key;
-  const showing = userIdsByKeyIn(authority).get(key) ?? [];
-  return !hasProved(userId) && showing.some((id) => id !== userId && hasProved(id));
-}
-
-/** Whose profile shows a key. To check the signatures of all would take seconds in a large group. */
-function userIdsByKeyIn(authority: GroupAuthority): ReadonlyMap<string, readonly string[]> {
-  const known = userIdsByKeyOf.get(authority);
-  if (known) return known;
-  const userIdsByKey = new Map<string, string[]>();
-  for (const [userId, { inGroup, record }] of authority.userRows) {
-    for (const key of new Set([inGroup?.publicKey, record?.publicKey])) {
-      if (key) userIdsByKey.set(key, [...(userIdsByKey.get(key) ?? []), userId]);
-    }
-  }
-  userIdsByKeyOf.set(authority, userIdsByKey);
-  return userIdsByKey;
+  return asCounted(versions.toSorted(compareVersions), authority);
 }
 
 /** Whatever has made somebody an Admin, or may have. Whoever comes to be one later is dated after it: see `isBackUnheard`. */
@@ -294,19 +256,4 @@ export async function appointmentsIn(group: GroupStore): Promise<KnownVersion[]>
     .map((userId) => historyAmong(known.historyOf(userId), authority))
     .flatMap((versions) => countedVersions(versions, leaders))
     .filter(mayHaveMadeAdmin);
-}
-
-/** Only the founder writes the founder's row, until others let them in again under another key. */
-function withoutForeign(
-  versions: readonly SignedVersion[],
-  authority: GroupAuthority,
-): readonly SignedVersion[] {
-  const { founderKey, founderUserId } = authority;
-  if (versions[0]?.userId !== founderUserId) return versions;
-  const readmissions = versions.filter(({ grantedKey, userId }) =>
-    readmitsFounder(authority, { userId, publicKey: grantedKey }),
-  );
-  return readmissions.length > 0
-    ? readmissions
-    : versions.filter(({ signingKey }) => signingKey === founderKey);
 }

@@ -5,11 +5,11 @@ import type { SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { pausingEvery } from '../../util/timers';
+import { isKeyOfAnother } from '../authority/as-counted';
 import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
 import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
-import type { GroupAuthority } from '../authority/types';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
@@ -151,16 +151,9 @@ async function keyLosingRank(
     return member && (hasLeft(member) || !isOver(member)) ? member.publicKey : undefined;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
-  return losesRank && ownRole >= held ? keyOfTheirOwn(authority, userId) : undefined;
-}
-
-/** An Admin can put somebody they made up into the group under another member's key, whose words it stays. */
-function keyOfTheirOwn({ keys, users }: GroupAuthority, userId: string): string | undefined {
-  const publicKey = keys.get(userId);
-  const hasProved = (id: string) => users.get(id)?.publicKey === publicKey;
-  const isAnothers = ([id, key]: [string, string]) =>
-    id !== userId && key === publicKey && hasProved(id);
-  return !hasProved(userId) && [...keys].some(isAnothers) ? undefined : publicKey;
+  const publicKey = authority.keys.get(userId);
+  if (!losesRank || ownRole < held || !publicKey) return undefined;
+  return isKeyOfAnother(authority, userId, publicKey) ? undefined : publicKey; // whose words it stays
 }
 
 async function hasApprovals(

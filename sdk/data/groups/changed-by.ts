@@ -3,14 +3,13 @@ import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
 import { pausingEvery } from '../../util/timers';
-import { countedKey } from '../authority/counted-key';
+import { asCounted } from '../authority/as-counted';
 import {
   countedVersions,
   leadersOf,
   type MembershipVersion,
 } from '../authority/counted-memberships';
 import { followerOf } from '../authority/followers';
-import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
 import type { GroupMember, MembershipChange } from './members';
@@ -33,8 +32,6 @@ interface Changes {
   readonly formerLeaders: readonly string[];
 }
 
-type Version = MembershipVersion & Pick<GroupMember, 'userId'>;
-
 const { Admin, None } = GroupMemberRole;
 const MEMBERS_IN_A_TURN = 50;
 
@@ -51,12 +48,11 @@ export async function changesFor(group: DataContext, change: MembershipChange): 
   const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
   const ofGroup = said.filter((version) => version.groupId === groupId); // anybody can send rows of another
   const versionsByUserId = groupBy(ofGroup, ({ userId }) => userId);
-  const versionsByRow = new Map<GroupMember, Version[]>();
+  const versionsByRow = new Map<GroupMember, MembershipVersion[]>();
   const pause = pausingEvery(MEMBERS_IN_A_TURN);
   for (const row of rows) {
     await pause();
-    if (isFounder(authority, row.userId)) continue;
-    versionsByRow.set(row, signedVersions(versionsByUserId.get(row.userId) ?? [], authority));
+    versionsByRow.set(row, versionsOfMember(versionsByUserId.get(row.userId) ?? [], authority));
   }
   const changed = new Map(versionsByRow);
   for (const [row, versions] of versionsByRow) {
@@ -88,16 +84,21 @@ export async function changesFor(group: DataContext, change: MembershipChange): 
 }
 
 /** Earliest first. */
-function signedVersions(versions: readonly GroupMember[], { userRows }: GroupAuthority): Version[] {
-  const signed = versions.flatMap((version) => {
-    const { deleted, publicKey, role, signedAt = 0, userId } = version;
+function versionsOfMember(
+  said: readonly GroupMember[],
+  authority: GroupAuthority,
+): MembershipVersion[] {
+  const signed = said.flatMap((version) => {
+    const { deleted, publicKey: grantedKey, role, signedAt = 0, userId } = version;
     const signingKey = signedByKey(version);
-    const key = countedKey(publicKey, userRows.get(userId));
-    return signingKey ? { deleted, key, role, signedAt, signingKey, userId } : [];
+    return signingKey ? { deleted, grantedKey, role, signedAt, signingKey, userId } : [];
   });
-  return signed.sort((a, b) => a.signedAt - b.signedAt);
+  return asCounted(
+    signed.sort((a, b) => a.signedAt - b.signedAt),
+    authority,
+  );
 }
 
-function roleIn(version: Version | undefined): GroupMemberRole {
+function roleIn(version: MembershipVersion | undefined): GroupMemberRole {
   return version && !isOver(version) ? version.role : None;
 }

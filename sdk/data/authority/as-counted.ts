@@ -1,0 +1,66 @@
+import { countedKey } from './counted-key';
+import type { MembershipVersion } from './counted-memberships';
+import { readmitsFounder } from './queries';
+import type { GroupAuthority } from './types';
+
+interface SignedVersion extends Omit<MembershipVersion, 'key'> {
+  readonly userId: string;
+  /** The key that the row names. */
+  readonly grantedKey: string | undefined;
+}
+
+const userIdsByKeyOf = new WeakMap<GroupAuthority, ReadonlyMap<string, readonly string[]>>();
+
+/** What was signed of one member, with the key for which each role counts. */
+export function asCounted<Version extends SignedVersion>(
+  versions: readonly Version[],
+  authority: GroupAuthority,
+): (Version & Pick<MembershipVersion, 'key'>)[] {
+  const signingKeys = new Set(versions.map(({ signingKey }) => signingKey));
+  return withoutForeign(versions, authority).map((version) => {
+    const { grantedKey, signingKey, userId } = version;
+    const key = countedKey(grantedKey, authority.userRows.get(userId));
+    const isInQuestion = key !== undefined && key !== signingKey && signingKeys.has(key);
+    const isAnothers = isInQuestion && isKeyOfAnother(authority, userId, key);
+    return { ...version, key: isAnothers ? undefined : key };
+  });
+}
+
+/**
+ * An Admin can give a member's role to the key of another Admin. What that one says of the member would then pass for the
+ * member's own word.
+ */
+export function isKeyOfAnother(authority: GroupAuthority, userId: string, key: string): boolean {
+  const hasProved = (id: string) => authority.users.get(id)?.publicKey === key;
+  const showing = userIdsByKeyIn(authority).get(key) ?? [];
+  return !hasProved(userId) && showing.some((id) => id !== userId && hasProved(id));
+}
+
+/** Whose profile shows a key. To check the signatures of all would take seconds in a large group. */
+function userIdsByKeyIn(authority: GroupAuthority): ReadonlyMap<string, readonly string[]> {
+  const known = userIdsByKeyOf.get(authority);
+  if (known) return known;
+  const userIdsByKey = new Map<string, string[]>();
+  for (const [userId, { inGroup, record }] of authority.userRows) {
+    for (const key of new Set([inGroup?.publicKey, record?.publicKey])) {
+      if (key) userIdsByKey.set(key, [...(userIdsByKey.get(key) ?? []), userId]);
+    }
+  }
+  userIdsByKeyOf.set(authority, userIdsByKey);
+  return userIdsByKey;
+}
+
+/** Only the founder writes the founder's row, until others let them in again under another key. */
+function withoutForeign<Version extends SignedVersion>(
+  versions: readonly Version[],
+  authority: GroupAuthority,
+): readonly Version[] {
+  const { founderKey, founderUserId } = authority;
+  if (versions[0]?.userId !== founderUserId) return versions;
+  const readmissions = versions.filter(({ grantedKey, userId }) =>
+    readmitsFounder(authority, { userId, publicKey: grantedKey }),
+  );
+  return readmissions.length > 0
+    ? readmissions
+    : versions.filter(({ signingKey }) => signingKey === founderKey);
+}
