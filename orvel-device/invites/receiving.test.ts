@@ -3,10 +3,13 @@ import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { writeResolvedUserKey } from '../../sdk/data/users/users';
+import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { approveJoiner } from '../../test/support/approve-joiner';
 import { openGroupStore } from '../../test/support/group-store';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
@@ -16,16 +19,18 @@ import {
   newIdentity,
   openPerson,
   signedMembership,
+  withSecretsOf,
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
 import { trackedStoreOf } from '../store/past-versions';
 import { noteReading } from '../sync/apply/heard-since';
+import { approveRequest } from './answering';
 import { inviteIdOf } from './invite-rows';
 import { issueGroupLink, revoke } from './issuing';
 import { applyMessage } from './receiving';
 import { declineForFormerAdmin } from './upkeep';
 
-const { None, Admin, Writer, Reader } = GroupMemberRole;
+const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
 
 /** Ben, an Admin, has invited Dan to Ann's group. */
 async function inviteByBen() {
@@ -176,4 +181,27 @@ test('a request to join a group that the user has put away says how to approve i
   await removeGroup(ann.userContext, groupId);
   const request = await context.rows.get(await askByLink(context, token, newIdentity('Eve')));
   assert.match(request?.note ?? '', /^You have removed Club from your groups\. Restore it/);
+});
+
+test('an open link lets nobody in as the founder under a recovered key, which may be a thief, until an Admin says so', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const { dataContextId: groupId } = await foundGroup(ann);
+  const approval = await approveJoiner(ann.userContext, {
+    ...{ groupId, role: Admin, joiner: { userId: ben.userId, ...ben.keys } },
+    ...{ approverKeys: ann.keys, approverDeviceId: newid() },
+  });
+  await withSecretsOf(ben, () => importGroupApproval(ben.userContext, approval, ben.keys));
+  const members = GroupMembers(ben.userContext.getDataContext(groupId));
+  const context = inviteContextOf(ben);
+  const terms = { groupId, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  const recovered = newIdentity('Ann', ann.userId);
+  await writeResolvedUserKey(ben.personal, recovered.user); // as once the anchors have confirmed it
+  const requestId = await askByLink(context, token, recovered);
+  const request = (await context.rows.get(requestId))!;
+  assert.match(request.note ?? '', /^Ann has another key now/);
+  assert.equal(await members.roleOf(ann.userId), Founder);
+
+  await approveRequest(context, request);
+  assert.equal(await members.roleOf(ann.userId), Writer);
 });

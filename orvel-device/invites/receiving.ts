@@ -3,8 +3,13 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
 import type { DataBox } from '../../sdk/crypto/boxes';
-import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import {
+  authorityOf,
+  getGroupAuthority,
+  readmitsFounder,
+} from '../../sdk/data/authority/authority';
 import { countDevicesOf } from '../../sdk/data/devices/devices';
+import { otherKeyQuestion } from '../../sdk/data/groups/members';
 import { isEndOfInvite } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
@@ -282,6 +287,7 @@ export async function approveIfOpen(
     const judge = async () => {
       // Of the two reasons this one tells the user more.
       await assertSenderHasLostNothing(context, request);
+      await assertIsNotFounderAnew(context, request);
       await assertNobodyHasLostSuchRole(context, link);
       await assertLinkIsNotFlooded(context, request);
     };
@@ -340,6 +346,18 @@ async function assertSenderHasLostNothing(
   if (!held || held >= role) return;
   if (!(await mayHaveBeenLowered(group, counterpart.userId, role))) return;
   throw new Error('This member may have had such a role before, and been given a lower one.');
+}
+
+/** Anchors have confirmed the key, but not that the founder has lost the earlier one: a thief may have taken them over. */
+async function assertIsNotFounderAnew(
+  { userContext }: InviteContext,
+  { groupId, counterpart }: Invite,
+): Promise<void> {
+  if (!groupId || !counterpart || (await roleOf(userContext, groupId, counterpart))) return;
+  const group = userContext.getDataContext(groupId);
+  if (!readmitsFounder(await authorityOf(group), counterpart)) return;
+  const { userId } = counterpart;
+  throw new Error(otherKeyQuestion((await Users(group).get(userId))?.name || userId));
 }
 
 async function assertLinkIsNotFlooded({ rows }: InviteContext, request: Invite): Promise<void> {

@@ -69,6 +69,11 @@ const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
 export const ENDS_OWN_ROLE =
   'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
 
+/** For whoever is about to give a role to somebody whom the group knows by a key that may not be lost. */
+export function otherKeyQuestion(name: string): string {
+  return `${name} has another key now than the one that was let into the group. Somebody may be posing as them. Have they told you that they recovered their account, and should this key get the role?`;
+}
+
 const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
 

@@ -3,6 +3,7 @@ import {
   ENDS_OWN_ROLE,
   GroupMembers,
   type MembershipSaveOptions,
+  otherKeyQuestion,
 } from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
@@ -165,10 +166,6 @@ function leavingQuestion(endsApprovals: boolean): string {
     ? ' Some members or apps are in it on your word, and go with you. To keep them, cancel, and have another Admin remove you.'
     : '';
   return `Leave this group? Only another Admin can let you in again.${others}`;
-}
-
-function otherKeyQuestion(name: string): string {
-  return `${name} has another key now than the one that was let into the group. Somebody may be posing as them. Have they told you that they recovered their account, and should this key get the role?`;
 }
 
 function vouchQuestion(name: string): string {
