@@ -35,3 +35,17 @@ test('the timestamp follows the monotonic clock until the wall clock jumps', (t)
     [50_000, 50_000.25, 40_000, 40_000.5],
   );
 });
+
+test('a process that is held up as it first reads the time does not lag behind from then on', (t) => {
+  let nowMs = 60_000;
+  let holdUpsMs = [200, 70];
+  t.mock.method(performance, 'now', () => nowMs);
+  t.mock.method(Date, 'now', () => {
+    const readMs = nowMs;
+    nowMs += holdUpsMs.shift() ?? 0;
+    return readMs;
+  });
+  getTimestamp();
+  holdUpsMs = [];
+  assert.equal(getTimestamp(), nowMs);
+});
