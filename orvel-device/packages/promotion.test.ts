@@ -5,6 +5,7 @@ import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
+import { releaseIdOf } from '../../sdk/data/packages/version-rules';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import type { Field } from '../../sdk/orm/types';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
@@ -27,7 +28,6 @@ import { followPackageChanges } from './follow-changes';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
-import { releaseIdOf } from './released-build';
 import { selectForDevice, selectForGroup } from './selection';
 
 test('the author hears of a release that changes or drops a contract of the release before it', async (t) => {

@@ -9,7 +9,7 @@ import { signPackageAuthorVersionOnHost } from '../../sdk/data/packages/author-s
 import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import type { Package } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
-import { isFollowedBy } from '../../sdk/data/packages/version-rules';
+import { isFollowedBy, releaseIdOf } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { ASKED } from '../../sdk/orm/unasked';
 import { readManifest } from '../../sdk/package-loading/bundles';
@@ -22,7 +22,7 @@ import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { onceLoaded } from './once-loaded';
 import { otherKeyWarning, takenNumberWarning } from './propagation';
-import { assertNumberIsFree, findReleaseOf, releaseIdOf } from './released-build';
+import { assertNumberIsFree, findReleaseOf } from './released-build';
 import {
   assertFitsTables,
   type GroupSelectionOptions,

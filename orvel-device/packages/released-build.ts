@@ -1,17 +1,8 @@
-import { derivedRowId } from '../../sdk/data/derived-row-id';
 import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
-import { type BundleHashes, hasSameBundles, versionHashOf } from './bundle-files';
+import { type BundleHashes, hasSameBundles } from './bundle-files';
 
 type Build = Pick<PackageVersion, 'packageId' | 'packageVersionId' | 'version'> & BundleHashes;
-
-/**
- * The id under which a build is released. Never that of its dev version, which any device's next
- * build replaces; and the same wherever this very build is released.
- */
-export function releaseIdOf({ packageId, version, ...hashes }: Build): string {
-  return derivedRowId('PackageVersions', [packageId, versionHashOf(version, hashes)]);
-}
 
 /** The release that this very build has become. */
 export function findReleaseOf(

@@ -10,13 +10,21 @@ import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
 import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
+import { endUpdatesBy } from '../packages/end-updates';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
 import { changesFor } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
-import { hasLeft, isAfterRemoval, isEndOfInvite, isForSignersKey, isOver } from './membership';
+import {
+  hasLeft,
+  isAfterRemoval,
+  isEndOfInvite,
+  isForSignersKey,
+  isOver,
+  isRemoval,
+} from './membership';
 import { takeBackPublicRole } from './public-role';
 import { versionsSourceOf } from './versions-source';
 
@@ -44,7 +52,12 @@ export async function settleApprovals(
   endsApprovals = false,
 ): Promise<void> {
   const publicKey = await keyLosingRank(group, change);
-  if (!publicKey) return keepMembersAsTheyAre(group, change);
+  if (!publicKey) {
+    if (await removesMember(group, change)) {
+      await endUpdatesBy(group, [change.userId], { wereAdmins: false, decision: ASKED });
+    }
+    return keepMembersAsTheyAre(group, change);
+  }
   if (change.userId === group.userContext.userId) {
     if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return;
     throw new Error(TAKES_APPROVALS);
@@ -58,6 +71,9 @@ export async function settleApprovals(
     if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
     await signBeneathOthers(group, publicKey);
     await settleOthers(group, change);
+    if (change.role < GroupMemberRole.Admin) {
+      await endUpdatesBy(group, [change.userId], { wereAdmins: true, decision: ASKED });
+    }
     return;
   }
   const { signersByKey } = await followerOf(group).current();
@@ -66,9 +82,9 @@ export async function settleApprovals(
     return members.signAndSave(removal, { ...ASKED, isSettled: true });
   };
   const keys = await settleOthers(group, change, { remove });
-  for (const key of keys) {
-    await takeBackPublicRole(group, signersByKey.get(key)?.signer ?? change.userId, key);
-  }
+  const userIds = keys.map((key) => signersByKey.get(key)?.signer ?? change.userId);
+  for (const [at, key] of keys.entries()) await takeBackPublicRole(group, userIds[at]!, key);
+  await endUpdatesBy(group, userIds, { wereAdmins: true, decision: ASKED });
   const groupRow = await groups.get(group.dataContextId);
   if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
     await groups.signAndSave(groupRow, UNASKED);
@@ -154,6 +170,15 @@ async function keyLosingRank(
   const publicKey = authority.keys.get(userId);
   if (!losesRank || ownRole < held || !publicKey) return undefined;
   return isKeyOfAnother(authority, userId, publicKey) ? undefined : publicKey; // whose words it stays
+}
+
+/** Whether the signed-in user takes a member who is no Admin out of the group. */
+async function removesMember(group: DataContext, change: MembershipChange): Promise<boolean> {
+  const { roles } = await followerOf(group).current();
+  const held = roles.get(change.userId) ?? GroupMemberRole.None;
+  const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
+  const isMember = held > GroupMemberRole.None && held < GroupMemberRole.Admin;
+  return isMember && isRemoval(change) && ownRole >= GroupMemberRole.Admin;
 }
 
 async function hasApprovals(

@@ -1,4 +1,5 @@
 import { hashValue } from '../../crypto/hashes';
+import { derivedRowId } from '../derived-row-id';
 import type { Package } from './packages';
 import type { EffectivePackagePrefs } from './preferences';
 import type { PackageVersion } from './versions';
@@ -96,6 +97,27 @@ export function computePackageVersionHash(
   uiBundleHash?: string,
 ): string {
   return hashValue([version, packageBundleHash, routesBundleHash, uiBundleHash].join(':'));
+}
+
+/**
+ * The id under which a build is released. Never that of its dev version, which any device's next
+ * build replaces; and the same wherever this very build is released.
+ */
+export function releaseIdOf(
+  build: Pick<
+    PackageVersion,
+    'packageId' | 'version' | 'packageBundleFileHash' | 'routesBundleFileHash' | 'uiBundleFileHash'
+  >,
+): string {
+  const { packageId, version } = build;
+  const hash = computePackageVersionHash(
+    version,
+    undefined,
+    build.packageBundleFileHash,
+    build.routesBundleFileHash,
+    build.uiBundleFileHash,
+  );
+  return derivedRowId('PackageVersions', [packageId, hash]);
 }
 
 function versionToParts(version: string): number[] {

@@ -93,7 +93,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       return (await ask(leavingQuestion(endsApprovals))) ? { endsApprovals } : undefined;
     }
     if (!endsApprovals) return {};
-    const answer = await choose(vouchQuestion(name), ['Let them go', 'Keep them']);
+    const answer = await choose(vouchQuestion(name, newRole), ['Let them go', 'Keep them']);
     return answer && { endsApprovals: answer === 'Let them go' };
   }
 
@@ -168,6 +168,10 @@ function leavingQuestion(endsApprovals: boolean): string {
   return `Leave this group? Only another Admin can let you in again.${others}`;
 }
 
-function vouchQuestion(name: string): string {
-  return `Some members or apps are in this group on the word of ${name}, and would go with this role. Do you want to keep them, on your word?`;
+function vouchQuestion(name: string, newRole: GroupMemberRole): string {
+  const updates =
+    newRole < GroupMemberRole.Admin
+      ? ` Apps by ${name} then take no updates until an Admin turns them on again.`
+      : '';
+  return `Some members or apps are in this group on the word of ${name}, and would go with this role. Do you want to keep them, on your word?${updates}`;
 }

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { newKeys } from '../../sdk/crypto/keys';
+import { signObjectWithSecretKey } from '../../sdk/crypto/signatures';
+import { Files } from '../../sdk/data/files/files-table';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
+import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
+import { Packages } from '../../sdk/data/packages/packages';
+import { releaseIdOf } from '../../sdk/data/packages/version-rules';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { writeResolvedUserKey } from '../../sdk/data/users/users';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { openLoadingPerson } from '../../test/support/loading';
+import { packageRow } from '../../test/support/package-rows';
+import { foundGroup, joinGroup, openPerson, rotated } from '../../test/support/people';
+import { storeVersion } from '../../test/support/stored-packages';
+import { discoverAndPropagateVersions } from './propagation';
+
+const { Admin, None, Reader, Writer } = GroupMemberRole;
+
+/** By default Mo, an Admin, has put an app of his own into the group, is removed, and what he approved is kept. */
+interface Story {
+  readonly author?: 'Mo' | 'Ben';
+  readonly putInBy?: 'Ann' | 'Mo' | 'Ben';
+  /** Whether the releases tell who has made them. */
+  readonly isSigned?: boolean;
+  readonly isDraft?: boolean;
+  /** Then the app's row is in the name of Ann, whose device has followed an update. */
+  readonly isUpdated?: boolean;
+  readonly hasNewKey?: boolean;
+  readonly role?: GroupMemberRole;
+  readonly newRole?: GroupMemberRole;
+  readonly endsApprovals?: boolean;
+}
+
+const STORIES: [what: string, runs: string | undefined, story: Story][] = [
+  ['his app is kept', '1.0.0', {}],
+  ['he is only made a Writer', '1.0.0', { newRole: Writer }],
+  ["another Admin's device has updated it", '1.0.1', { isUpdated: true }],
+  ['the same, under an earlier key of his', '1.0.1', { isUpdated: true, hasNewKey: true }],
+  ['the same, and his word ends', '1.0.1', { isUpdated: true, endsApprovals: true }],
+  ['only a draft of it is there', undefined, { isDraft: true }],
+  ['he was a Writer', '1.0.0', { putInBy: 'Ann', role: Writer, isSigned: true }],
+  ['another Admin has written it', '2.0.0', { author: 'Ben', isSigned: true }],
+  ['he has had nothing to do with it', '2.0.0', { author: 'Ben', putInBy: 'Ben' }],
+];
+
+for (const [what, runs, story] of STORIES) {
+  test(`a removed member gives a group no new code until an Admin wants it: ${what}`, async (t) => {
+    const { putInBy = 'Mo', role = Admin, newRole = None, endsApprovals } = story;
+    const { person: ann } = await openLoadingPerson(t);
+    const [mo, ben] = [await openPerson('Mo'), await openPerson('Ben')];
+    t.after(() => Promise.all([mo.close(), ben.close()]));
+    const team = await foundGroup(ann, 'Team');
+    const teams = {
+      Ann: team,
+      Mo: await joinGroup(team, mo, role),
+      Ben: await joinGroup(team, ben, Admin),
+    };
+    const author = story.author === 'Ben' ? ben : mo;
+    const elsewhere = await foundGroup(author, 'Cooking');
+    const elsewhereAtAnn = await joinGroup(elsewhere, ann, Reader);
+    const [packageId, keys] = [newid(), newKeys()];
+
+    async function release(store: DataContext, version: string): Promise<PackageVersion> {
+      const stored = await storeVersion(store, packageId, { version });
+      const packageVersionId = releaseIdOf(stored);
+      const event = { action: 'promoted:stable', by: author.userId, at: new Date().toISOString() };
+      const signed = signObjectWithSecretKey({ packageVersionId, ...event }, author.keys.secretKey);
+      const history = story.isSigned ? [{ ...event, signature: signed.signature }] : undefined;
+      const row = { ...stored, packageVersionId, createdBy: packageId, history };
+      const packageAuthorSignature = signPackageAuthor(row, keys.secretKey);
+      await PackageVersions(store).delete(stored.packageVersionId);
+      return PackageVersions(store).signAndSave({ ...row, packageAuthorSignature });
+    }
+    async function bring(from: DataContext, to: DataContext, version: PackageVersion) {
+      for (const file of await Files(from).list()) await Files(to).saveFileRecord(file, from);
+      await PackageVersions(to).save(version);
+    }
+    async function running(): Promise<string | undefined> {
+      const { activePackageVersionId = '' } = (await Packages(team).get(packageId)) ?? {};
+      return (await PackageVersions(team).get(activePackageVersionId))?.version;
+    }
+    async function runningAfter(version: string): Promise<string | undefined> {
+      await bring(elsewhere, elsewhereAtAnn, await release(elsewhere, version));
+      await discoverAndPropagateVersions(ann.userContext);
+      return running();
+    }
+
+    const store = teams[putInBy];
+    const first = story.isDraft
+      ? await storeVersion(store, packageId, { versionTag: 'dev' })
+      : await release(store, '1.0.0');
+    const row = await Packages(store).signAndSave(
+      packageRow({
+        packageId,
+        publishPublicKey: keys.publicKey,
+        versionFollowRange: 'latest',
+        activePackageVersionId: first.packageVersionId,
+      }),
+    );
+    if (store !== team) {
+      await bring(store, team, first);
+      await Packages(team).save(row);
+    }
+    if (story.isUpdated) assert.equal(await runningAfter('1.0.1'), '1.0.1');
+    if (story.hasNewKey) await writeResolvedUserKey(team, rotated(mo).user);
+
+    const member = (await membershipOf(team, mo.userId))!;
+    const change = { ...member, role: newRole, deleted: newRole === None };
+    await GroupMembers(team).signAndSave(change, { endsApprovals });
+    assert.equal(await runningAfter('2.0.0'), runs);
+
+    const kept = (await Packages(team).get(packageId))!;
+    await Packages(team).signAndSave({ ...kept, versionFollowRange: 'latest' });
+    assert.equal(await runningAfter('3.0.0'), '3.0.0');
+  });
+}
