@@ -24,7 +24,8 @@ test('a group outlives the keys of its members, and the founder comes back after
   await Promise.all([knowsAnchors(desk, bob.userId), knowsAnchors(friend, userId)]);
 
   const assertShares = async (from: Host, to: Host, name: string) => {
-    await from.call('saveSecret', name, 'group', groupId);
+    // The roles that rest on a replaced key are judged anew a moment after the next one is believed.
+    await eventually(() => from.call('saveSecret', name, 'group', groupId));
     await eventually(async () => assert.equal(await to.call('readSecret', name, groupId), name));
   };
   async function rotateAlone(host: Host, id: string): Promise<string> {
