@@ -174,3 +174,45 @@ test('a removed Reader is not back by an open link either if her own site fails 
       assert.equal(await GroupMembers(dataContext).roleOf(eve.userId), GroupMemberRole.None);
   }
 });
+
+test('what an Admin has decided stands when they use a link under a new key before their device has brought what they signed anew', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  t.after(() => setAnchorFetcher(undefined));
+  const passHour = () => t.mock.timers.setTime(Date.now() + 3_600_000);
+  const { None, Reader, Writer, Admin } = GroupMemberRole;
+  for (const role of [Reader, Admin]) {
+    const ben = anchored(newIdentity('Ben'), anchorAt('ben'));
+    const next = rotated(ben);
+    setAnchorFetcher(async () => listing(next, 0));
+    const [ann, bens] = [await openPerson('Ann'), await openPerson(ben)];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    await joinGroup(group, bens, Admin);
+    const [dan, fay] = [newIdentity('Dan'), newIdentity('Fay')];
+    await addMember(group, dan, Reader);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(bens, groupId)];
+    await converge(a, b);
+    passHour();
+    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, dan.userId));
+    await addMember(b.dataContext, fay, Writer);
+    await converge(a, b);
+    passHour();
+    const assertAllStands = async () => {
+      await a.sync.settle();
+      const roles = [ben, dan, fay].map(({ userId }) => GroupMembers(group).roleOf(userId));
+      assert.deepEqual(await Promise.all(roles), [Admin, None, Writer]);
+    };
+
+    const anns = inviteContextOf(ann);
+    const { token } = await issueGroupLink(anns, { groupId, role, mode: 'approve', uses: 1 });
+    await approveRequest(anns, await anns.rows.pending(await askByLink(anns, token, next)));
+    await assertAllStands();
+
+    await writeResolvedUserKey(b.dataContext, { ...next.user });
+    const change = { signedByKey: ben.keys.publicKey, secretKey: next.keys.secretKey };
+    await resignGroupAuthority(b.dataContext, change);
+    await a.sync.pull({ ...b.asPeerOf(a), publicKey: next.keys.publicKey });
+    assert.equal((await Users(group).get(ben.userId))?.publicKey, next.keys.publicKey);
+    await assertAllStands();
+  }
+});

@@ -84,7 +84,9 @@ export async function confirmJoiner(
   if (known && profile !== known && keySucceeds(profile, known.publicKey)) {
     const present = await Users(groupContext).get(userId);
     const isHeard = present && keySucceeds(present, publicKey);
-    if (!isHeard) await writeResolvedUserKey(groupContext, profile);
+    // An Admin counts by our own record, too. All that they have signed would fall until their device has brought it anew.
+    const role = roleInGroupAuthority(await authorityOf(groupContext), userId, publicKey);
+    if (!isHeard && role < GroupMemberRole.Admin) await writeResolvedUserKey(groupContext, profile);
   }
   if (profile.signature) await noteFellowMember(personal, profile); // which may ask their anchors too
   return { ...joiner, profile };
@@ -128,8 +130,9 @@ export async function buildGroupApproval(
       writtenAt: await dateOfGrant(groupContext, request),
     }));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
+  const isForTheirKey = membership.publicKey === joiner.publicKey;
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
-  if (isProfileReplaced && joiner.userId !== group.founderUserId) {
+  if (isForTheirKey && isProfileReplaced && joiner.userId !== group.founderUserId) {
     await writeResolvedUserKey(groupContext, joiner.profile);
   }
 
@@ -288,6 +291,10 @@ async function grant(
   const groupId = groupContext.dataContextId;
   const stored = await membershipOf(groupContext, userId);
   const groupMemberId = stored?.groupMemberId ?? deterministicGroupMemberId(groupId, userId);
-  const row = { groupMemberId, groupId, userId, role, publicKey };
+  const authority = await authorityOf(groupContext);
+  // Of an Admin's next key the group may have yet to hear: see `confirmJoiner`.
+  const isMember = isGroupMember(authority, { userId, publicKey });
+  const knownKey = (isMember && authority.keys.get(userId)) || publicKey;
+  const row = { groupMemberId, groupId, userId, role, publicKey: knownKey };
   return GroupMembers(groupContext).signAndSave(row, decision);
 }
