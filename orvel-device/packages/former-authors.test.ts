@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import { newKeys } from '../../sdk/crypto/keys';
-import { signObjectWithSecretKey } from '../../sdk/crypto/signatures';
+import { addSignatureToObject, signObjectWithSecretKey } from '../../sdk/crypto/signatures';
 import { Files } from '../../sdk/data/files/files-table';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
@@ -10,12 +10,23 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { releaseIdOf } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { writeResolvedUserKey } from '../../sdk/data/users/users';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { openGroupStore } from '../../test/support/group-store';
 import { openLoadingPerson } from '../../test/support/loading';
 import { packageRow } from '../../test/support/package-rows';
-import { foundGroup, joinGroup, openPerson, rotated } from '../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  rotated,
+  signedMembership,
+} from '../../test/support/people';
 import { storeVersion } from '../../test/support/stored-packages';
+import { membershipChange } from '../../test/support/synced-stores';
 import { discoverAndPropagateVersions } from './propagation';
 
 const { Admin, None, Reader, Writer } = GroupMemberRole;
@@ -118,3 +129,28 @@ for (const [what, runs, story] of STORIES) {
     assert.equal(await runningAfter('3.0.0'), '3.0.0');
   });
 }
+
+test('an Admin who leaves gives a group no new code either, though another device has updated their app', async () => {
+  const [ann, mo] = [await openPerson('Ann'), newIdentity('Mo')];
+  const team = await foundGroup(ann);
+  const groupId = team.dataContextId;
+  await addMember(team, mo, Admin);
+  const { packageVersionId } = await storeVersion(team, newid());
+  const app = packageRow({
+    activePackageVersionId: packageVersionId,
+    versionFollowRange: 'latest',
+  });
+  const row = { ...app, signedContextId: groupId, signedAt: Date.now() };
+  await Packages(team).save(addSignatureToObject(row, mo.keys.secretKey));
+  await Packages(team).signAndSave((await Packages(team).get(app.packageId))!, UNASKED);
+
+  const atAnn = await openGroupStore(ann, groupId);
+  const farewell = signedMembership(groupId, mo, mo, None, { deleted: true });
+  await atAnn.receive([membershipChange(farewell)], mo.user);
+  await atAnn.sync.settle();
+  const kept = await Packages(team).get(app.packageId);
+  assert.deepEqual(
+    [kept?.versionFollowRange, kept?.activePackageVersionId],
+    ['pinned', packageVersionId],
+  );
+});

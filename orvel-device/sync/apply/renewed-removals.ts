@@ -7,6 +7,7 @@ import {
 import { afterGranter, settleOthers } from '../../../sdk/data/groups/approvals';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import { isBackUnheard, isOver, isRemoval } from '../../../sdk/data/groups/membership';
+import { endUpdatesBy } from '../../../sdk/data/packages/end-updates';
 import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { TrackedStore } from '../../store/tracked-store';
@@ -187,7 +188,7 @@ async function endWordOf(
   renewer: Renewer,
   judges: Judges,
 ): Promise<boolean> {
-  const { context, known, leaders, members } = renewer;
+  const { authority, context, known, leaders, members } = renewer;
   const { signingKey: key } = farewell;
   const { Admin, None } = GroupMemberRole;
   const grant = countedWordsOn(leaver.userId, renewer).findLast((version) => !isOver(version));
@@ -206,10 +207,12 @@ async function endWordOf(
   }
   if (!isWhole) return false;
   const removal = { ...leaver, role: None, deleted: true };
-  await settleOthers(context.dataContext, removal, {
+  const formerKeys = await settleOthers(context.dataContext, removal, {
     remove: (row) => members.renewRemoval(row),
     isInVain: (row) => signedByKey(row) === key && (row.signedAt ?? 0) > farewell.signedAt,
   });
+  const guestIds = formerKeys.flatMap((former) => authority.signersByKey.get(former)?.signer ?? []);
+  await endUpdatesBy(context.dataContext, [leaver.userId, ...guestIds], { wereAdmins: true });
   await members.renewRemoval(leaver);
   return true;
 }
