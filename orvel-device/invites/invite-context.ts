@@ -18,7 +18,7 @@ export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;
   readonly network: Network;
-  readonly heard: Pick<HeardStores, 'awakeMs' | 'has' | 'hasFromAdmin'>;
+  readonly heard: Pick<HeardStores, 'awakeMs' | 'has' | 'hasFromAdmin' | 'openMs'>;
   readonly rows: InviteRows;
 }
 

@@ -303,15 +303,15 @@ export async function approveIfOpen(
 
 /**
  * Whether this device knows who was removed since the link was made. It has missed nothing if it has been awake ever
- * since, or if nobody else can remove anybody.
+ * since, with the group on the user's list, or if nobody else can remove anybody.
  */
 async function hasHeardOfRemovals(
   { heard, userContext }: InviteContext,
   { groupId, createdAt }: Invite,
 ): Promise<boolean> {
   const { userId, userDataContext } = userContext;
-  const isAwakeSince = Math.abs(Date.now() - createdAt.getTime()) < heard.awakeMs;
-  if (isAwakeSince || !groupId || !userContext.groupIds().includes(groupId)) return true;
+  if (!groupId || !userContext.groupIds().includes(groupId)) return true;
+  if (Math.abs(Date.now() - createdAt.getTime()) < heard.openMs(groupId)) return true;
   const { roles } = await getGroupAuthority(userContext, groupId);
   const isAdmin = ([id, role]: [string, GroupMemberRole]) =>
     id !== userId && role >= GroupMemberRole.Admin;

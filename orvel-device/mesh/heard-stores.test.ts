@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { Devices } from '../../sdk/data/devices/devices';
+import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -66,6 +67,21 @@ test('a store is heard once another device has been read, to the end, since the 
   resumed.notify();
   assert.equal(await heard.has([userId]), false);
   assert.ok(heard.awakeMs < awakeMs);
+});
+
+test('of a group that was put away, nothing is heard until it is read again', async (t) => {
+  const { person, userId, read, start, meet } = await openDevice(t);
+  const { dataContextId: groupId } = await foundGroup(person);
+  const heard = start();
+  await meet(userId);
+  read.notify(groupId, userId);
+  await delay(5);
+  const openMs = heard.openMs(groupId);
+  assert.equal(await heard.has([groupId]), true);
+  await removeGroup(person.userContext, groupId);
+  await restoreGroup(person.userContext, groupId);
+  assert.equal(await heard.has([groupId]), false);
+  assert.ok(heard.openMs(groupId) < openMs);
 });
 
 test('what a clock that was set ahead takes for over waits until the clock of another device agrees', async (t) => {

@@ -56,6 +56,8 @@ export class HeardStores {
   readonly #stops: (() => void)[];
   #writes: Promise<unknown> = Promise.resolve();
   #awakeSince = performance.now();
+  /** When a group came to the user's list, also once more. Its store was closed before. */
+  readonly #listedAtByGroupId = new Map<string, number>();
 
   constructor(host: HeardStoresHost) {
     const { connections, syncEngine } = host;
@@ -68,12 +70,19 @@ export class HeardStores {
         this.#awakeSince = performance.now();
       }),
       syncEngine.onStoreRead((storeId, userId) => this.#noteRead(storeId, userId)),
+      this.#followGroups(),
     ];
   }
 
   /** Since the start or the last sleep: for how long others could have come. */
   get awakeMs(): number {
     return performance.now() - this.#awakeSince;
+  }
+
+  /** For how long others could have told what they decide in the group. */
+  openMs(groupId: string): number {
+    const listedAt = this.#listedAtByGroupId.get(groupId) ?? 0;
+    return Math.min(this.awakeMs, performance.now() - listedAt);
   }
 
   /**
@@ -183,6 +192,19 @@ export class HeardStores {
   async #isAdmin(groupId: string, userId: string): Promise<boolean> {
     const { userContext } = this.#host.connections;
     return (await getUserRole(groupId, userId, userContext)) >= GroupMemberRole.Admin;
+  }
+
+  #followGroups(): () => void {
+    const { groupIds } = this.#host.connections.userContext;
+    let listedIds = groupIds();
+    const subscription = groupIds.subscribe((ids) => {
+      for (const groupId of ids.filter((id) => !listedIds.includes(id))) {
+        this.#readsByStoreId.delete(groupId);
+        this.#listedAtByGroupId.set(groupId, performance.now());
+      }
+      listedIds = ids;
+    });
+    return () => subscription.dispose();
   }
 
   #noteRead(storeId: string, userId: string): void {

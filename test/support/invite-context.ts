@@ -10,6 +10,9 @@ const heard: InviteContext['heard'] = {
   has: async () => true,
   hasFromAdmin: async () => true,
   awakeMs: Number.POSITIVE_INFINITY,
+  openMs() {
+    return this.awakeMs;
+  },
 };
 
 /** Nobody is connected, or can be dialled. */

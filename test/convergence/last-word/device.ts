@@ -112,6 +112,7 @@ export class Device {
     const rows = new InviteRows(userContext);
     const heard: InviteContext['heard'] = {
       awakeMs: Number.POSITIVE_INFINITY, // so that only the trial's clock counts
+      openMs: () => Number.POSITIVE_INFINITY,
       has: async (storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY) =>
         storeIds.every((id) => {
           const [trueTime, time] = this.#readAt.get(id) ?? [];
