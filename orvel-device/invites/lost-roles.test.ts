@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
+import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
@@ -32,8 +33,9 @@ test('whoever has lost a role gets it back by no open link under another name, u
   const notify = t.mock.fn(async (_input: NotifyInput) => 1);
   const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
   const titles = () => notify.mock.calls.map(({ arguments: [{ title }] }) => title);
-  for (const [roleLeft, linkRole, isAskedFirst] of [
+  for (const [roleLeft, linkRole, isAskedFirst, isRestored] of [
     [None, Reader, true],
+    [None, Reader, true, true],
     [Reader, Writer, true],
     [Reader, Reader, false],
   ] as const) {
@@ -42,7 +44,8 @@ test('whoever has lost a role gets it back by no open link under another name, u
     const bob = newIdentity('Bob');
     await addMember(group, bob, Writer);
     const bens = await joinGroup(group, ben, Admin);
-    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    let a = await openGroupStore(ann, groupId);
+    const b = await openGroupStore(ben, groupId);
     await converge(a, b);
     const terms = { groupId, role: linkRole, mode: 'open', uses: 'unlimited' } as const;
     let { token } = await issueGroupLink(context, terms);
@@ -57,6 +60,12 @@ test('whoever has lost a role gets it back by no open link under another name, u
     await delay(MOMENT_MS);
     assert.equal((await ask('Late'))?.mode, 'open');
     notify.mock.resetCalls();
+    if (isRestored) {
+      await removeGroup(ann.userContext, groupId);
+      await restoreGroup(ann.userContext, groupId);
+      a = await openGroupStore(ann, groupId);
+      await addMember(a.dataContext, newIdentity('Cat'), Reader);
+    }
     await converge(a, b);
     assert.equal((await ask('Last'))?.mode, isAskedFirst ? 'approve' : 'open');
     if (isAskedFirst) {

@@ -371,8 +371,10 @@ export function announceMembershipNews(
       if (isLocal) return;
       tellOfUnheard(store, recordIdsByTableName);
       if (!recordIdsByTableName.has(groupMembersTableName)) return;
-      const ownRole = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
-      if (ownRole >= GroupMemberRole.Admin) inTurn(() => tellOfDoubtfulGuests(store));
+      inTurn(async () => {
+        const ownRole = (await authorityOf(store)).roles.get(userId) ?? GroupMemberRole.None;
+        if (ownRole >= GroupMemberRole.Admin) await tellOfDoubtfulGuests(store);
+      });
     });
     if (stop) stops.push(stop);
     inTurn(() => tellOfDoubtfulGuests(store)); // of whom it had heard before
