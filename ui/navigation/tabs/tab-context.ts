@@ -1,8 +1,9 @@
 // Hidden tabs stay mounted. A screen that read the window's route would follow every other tab,
 // so it asks the tab that shows it.
-import { createContext, useContext } from 'react';
+import { createContext, useContext, useEffect } from 'react';
+import { useLatest } from '../../base/hooks/use-latest';
 import { useObservable } from '../../base/hooks/use-observable';
-import { currentRoute } from './tab-state';
+import { currentRoute, revisit } from './tab-state';
 
 export const TabPathContext = createContext<string | undefined>(undefined);
 export const TabIsActiveContext = createContext(true);
@@ -11,6 +12,18 @@ export const TabIsActiveContext = createContext(true);
 export function useTabPath(): string {
   const tabPath = useContext(TabPathContext);
   return useObservable(tabPath ?? currentRoute)[0];
+}
+
+/** For a screen with views of its own, which begins anew when somebody goes to the route that it shows already. */
+export function useRevisits(begin: () => void): void {
+  const latest = useLatest({ begin, tabPath: useTabPath() });
+  useEffect(() => {
+    const subscription = revisit.subscribe(({ path }) => {
+      const { current } = latest;
+      if (path === current.tabPath) current.begin();
+    });
+    return () => subscription.dispose();
+  }, [latest]);
 }
 
 /** Whether the component is on show. `updateActiveTabTitle` is only for one that is. */
