@@ -237,6 +237,7 @@ test('a second process waits for the stores until the first has died', async (t)
   const second: PeerProgram = await startProgram('test/support/programs/peer-process.ts', {
     home: first.program.home,
     env: peerEnvironment(first.port),
+    isShippedBuild: true,
   });
   t.after(() => second.stop('SIGKILL'));
   const started = second.call('start', { userId: first.userId, keys: first.keys });

@@ -40,6 +40,7 @@ export async function startPeer(t: TestContext, setup: PeerSetup | Peer): Promis
   const program: PeerProgram = await startProgram('test/support/programs/peer-process.ts', {
     home: 'program' in setup ? setup.program.home : undefined,
     env: { ...peerEnvironment(port), ORVEL_SERVICES_URL: setup.servicesUrl },
+    isShippedBuild: true,
   });
   t.after(() => program.stop('SIGKILL'));
   const deviceId = await program.call('start', {

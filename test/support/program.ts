@@ -12,7 +12,10 @@ export interface ProgramOptions {
   home?: string;
   env?: Record<string, string | undefined>;
   args?: string[];
-  /** Bundled as the application is: with its libraries inside, and without a source map. */
+  /**
+   * Bundled as the application is: with its libraries inside, and without a source map. It starts sooner. Such a
+   * program has no `await` outside of functions.
+   */
   isShippedBuild?: boolean;
 }
 
