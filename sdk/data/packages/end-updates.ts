@@ -4,6 +4,7 @@ import { openSignedObject, signedByKey } from '../../crypto/signatures';
 import type { SaveOptions } from '../../orm/types';
 import { orvelCorePackageId } from '../../system/ids';
 import { GroupMemberRole } from '../../system/levels';
+import { pausingEvery } from '../../util/timers';
 import { followerOf } from '../authority/followers';
 import { versionsOf } from '../groups/versions-source';
 import { timeOfChangeTo } from '../signing/signed-after';
@@ -21,6 +22,9 @@ export interface EndOfUpdates {
   readonly decision?: SaveOptions;
 }
 
+/** Any Writer can have added thousands. */
+const ROWS_IN_A_TURN = 10;
+
 /**
  * Leaves the apps of these people at the release that the group runs, until an Admin chooses to update them again. Call it
  * just before they are removed, or lose the role of an Admin.
@@ -33,7 +37,9 @@ export async function endUpdatesBy(
   const packages = Packages(group);
   const isTheirWord = wereAdmins ? await wordsOf(group, userIds) : () => false;
   const adminKeys = await keysOfOtherAdmins(group, userIds);
+  const pause = pausingEvery(ROWS_IN_A_TURN);
   for (const row of await packages.list({ packageId: { $ne: orvelCorePackageId } })) {
+    await pause();
     const { packageId, name, description } = row;
     const said = (await versionsOf(packages, row)).toSorted(byLatest);
     const approved = await findApproved(
@@ -50,14 +56,14 @@ export async function endUpdatesBy(
 
     // Nothing tells whose key it is. So this goes by who has released the app, and else by who has ever approved it: the
     // last signature may be that of a device which has only followed an update.
-    const releases = versions.filter(
-      (version) => verifyPackageAuthorSignature(version, publishPublicKey).valid,
-    );
-    const isByAdmin = (release: PackageVersion) =>
-      adminKeys.some((key) => isReleasedWith(key, release));
+    const isRelease = (version: PackageVersion) =>
+      verifyPackageAuthorSignature(version, publishPublicKey).valid;
+    const isByAdmin = (version: PackageVersion) =>
+      adminKeys.some((key) => isReleasedWith(key, version));
     const isTheirs =
-      releases.some((release) => names(release, userIds)) ||
-      (said.some(isTheirWord) && !releases.some(isByAdmin));
+      versions.some((version) => names(version, userIds) && isRelease(version)) ||
+      (said.some(isTheirWord) &&
+        !versions.some((version) => isByAdmin(version) && isRelease(version)));
     if (!isTheirs) continue;
     const kept = {
       ...approved,
