@@ -2,7 +2,7 @@
 // Words pick the test files whose path contains one of them. Options are the runner's.
 import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdtempSync, rmSync, statfsSync } from 'node:fs';
-import { freemem } from 'node:os';
+import { availableParallelism, freemem } from 'node:os';
 import { join, resolve } from 'node:path';
 import { bundlePrograms, makeRunFolder } from './bundle.mjs';
 import { chosenFiles } from './sources.mjs';
@@ -28,6 +28,10 @@ if (hasRoomInMemory()) process.env.TMPDIR = makeMemoryFolder();
 // the longest file has taken seven minutes.
 const HANG_TIMEOUT_MS = 1_200_000;
 
+// The files that start whole hosts wait for these half of the time. With one file for each core, as is usual, three of
+// eight cores had nothing to do.
+const FILES_AT_ONCE = Math.ceil(availableParallelism() * 1.25);
+
 const bundles = await bundlePrograms(chosenFiles(/\.test\.tsx?$/));
 const { status } = spawnSync(
   process.execPath,
@@ -36,6 +40,7 @@ const { status } = spawnSync(
     '--test',
     '--test-reporter=spec',
     `--test-timeout=${HANG_TIMEOUT_MS}`,
+    `--test-concurrency=${FILES_AT_ONCE}`,
     ...process.argv.slice(2).filter((option) => option.startsWith('--')),
     ...bundles,
   ],
