@@ -165,6 +165,8 @@ test('an app that went with its Admin is offered again as it was, and one that i
   );
   const restored = await PackageVersions(group).get(version.packageVersionId);
   assert.equal(restored?.packageBundleFileId, version.packageBundleFileId);
+  // Nobody has chosen to run what its Admin, who may be its author, releases from now on.
+  assert.equal((await Packages(group).get(packageId))?.versionFollowRange, 'pinned');
   assert.deepEqual(await offers(), []);
   assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
 });

@@ -55,7 +55,10 @@ export async function findRemovedPackage(
   return readRemoved(dataContext, packageId, await readGoneRows(dataContext));
 }
 
-/** Puts the package back as it was. */
+/**
+ * Puts the package back as it was. One that has gone with an Admin takes no updates until somebody wants them: they may
+ * be that Admin's.
+ */
 export async function restoreRemovedPackage(
   dataContext: DataContext,
   packageId: string,
@@ -67,7 +70,11 @@ export async function restoreRemovedPackage(
   if (stored?.signature !== version.signature) {
     await PackageVersions(dataContext).signAndSave(version, { ...ASKED, restoreIfDeleted: true });
   }
-  return Packages(dataContext).signAndSave(row, { ...ASKED, restoreIfDeleted: true });
+  const isApproved = await isPackageRowAdminSigned(row, dataContext);
+  return Packages(dataContext).signAndSave(
+    isApproved ? row : { ...row, versionFollowRange: 'pinned' },
+    { ...ASKED, restoreIfDeleted: true },
+  );
 }
 
 async function readGoneRows(dataContext: DataContext): Promise<GoneRows> {
