@@ -91,6 +91,11 @@ test("the group's row is an Admin's to change, and its founder the founder's", a
     [row, by(founder, row, handOver), OK],
     [row, undefined, "the group row isn't deleted by sync"],
     [row, by(founder, row, { groupId: newid() }), 'the row names another group'],
+    [
+      row,
+      by(founder, row, { publicKey: stranger.keys.publicKey }),
+      "the row names other keys than the group's own",
+    ],
     [row, by(founder, row, { signedAt: later + 0.5 }), 'invalid signed timestamp'],
     [row, by(founder, row, { signedAt: 1 }), STALE],
     [by(owner, row), by(admin, row), 'conflicting signatures at the same signed timestamp'],

@@ -1,4 +1,5 @@
-import { type Group, groupsTableName } from '../data/groups/groups';
+import { type Group, Groups, groupsTableName } from '../data/groups/groups';
+import { hasKeysOf } from '../data/groups/keys';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';
@@ -14,6 +15,10 @@ export const checkGroup: TableWriteCheck<Group> = async (stored, incoming, optio
   if (!incoming) throw refusal("the group row isn't deleted by sync");
   if (incoming.groupId !== groupId || recordId !== groupId) {
     throw refusal('the row names another group');
+  }
+  const personalCopy = await Groups(dataContext.userContext.userDataContext).get(groupId);
+  if (personalCopy && !hasKeysOf(incoming, personalCopy)) {
+    throw refusal("the row names other keys than the group's own");
   }
   await checkSignedOrder(groupsTableName, stored, incoming, options);
 

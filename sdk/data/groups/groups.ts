@@ -15,6 +15,7 @@ import {
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
+import { withKeysOf } from './keys';
 import { type ResignReport, resignGroupAuthority } from './re-sign';
 import { versionsSourceOf } from './versions-source';
 
@@ -62,12 +63,13 @@ export class GroupsTable extends Table<Group> {
   async signAndSave(group: Unsigned<Group>, options?: SaveOptions): Promise<Group> {
     const { founderKey, ...shared } = { signature: '', ...group };
     const row = this.groupId || !founderKey ? shared : { ...shared, founderKey };
-    return stampSignAndSave(this, signerSlot.get(), row, options);
+    return stampSignAndSave(this, signerSlot.get(), await withOwnKeys(this, row), options);
   }
 
   /** Replaces a version of the user's own that others have followed with theirs, which go on standing. */
   async signBeneath(group: Group, signedAt: number): Promise<void> {
-    const signed = await signAsStored(this, signerSlot.get(), { ...group, signedAt });
+    const row = await withOwnKeys(this, { ...group, signedAt });
+    const signed = await signAsStored(this, signerSlot.get(), row);
     await versionsSourceOf(this)?.addEarlierVersion(signed);
   }
 
@@ -99,6 +101,13 @@ export class GroupsTable extends Table<Group> {
   override async update(_group: Group): Promise<Group> {
     throw new Error('Direct updates forbidden; use save()');
   }
+}
+
+/** The row in the group's store can name others, which an earlier release had let an Admin sign. */
+async function withOwnKeys(table: GroupsTable, row: Group): Promise<Group> {
+  if (!table.groupId) return row;
+  const { userDataContext } = (await dataContextOfTable(table)).userContext;
+  return withKeysOf(row, await Groups(userDataContext).get(table.groupId));
 }
 
 export const Groups = defineSystemTable({

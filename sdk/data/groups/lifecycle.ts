@@ -4,6 +4,7 @@ import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId, newid } from '../../util/ids';
 import { foundGroup, type NewGroup } from './found-group';
 import { type Group, Groups } from './groups';
+import { withKeysOf } from './keys';
 import { GroupMembers } from './members';
 
 export type { NewGroup };
@@ -55,7 +56,7 @@ export function restoreGroup(userContext: UserContext, groupId: string): Promise
 
 /**
  * The group's row as the personal store should hold it: `disabled` is the user's own choice, and what
- * we know of the founder's key is not for others to say.
+ * we know of the group's keys and of the founder's is not for others to say.
  */
 export function personalCopyOfGroupRow(
   group: Group,
@@ -65,7 +66,7 @@ export function personalCopyOfGroupRow(
   const { disabled: ofTheGroup, founderKey: _ofOthers, ...shared } = group;
   const disabled = personalCopy ? personalCopy.disabled : ofTheGroup;
   return {
-    ...shared,
+    ...withKeysOf(shared, personalCopy),
     ...(disabled !== undefined && { disabled }),
     ...(founderKey && { founderKey }),
   };

@@ -5,11 +5,13 @@ import { decryptData } from '../../crypto/boxes';
 import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import type { SaveOptions } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { deepEqual } from '../../util/deep-equal';
 import { deterministicPvarId } from '../../util/ids';
 import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
 import { defineSystemTable } from '../system-table';
 import { Groups, groupSchema } from './groups';
+import { hasKeysOf, withKeysOf } from './keys';
 
 export const GROUP_SECRET_KEY_PVAR_PREFIX = 'groupSecretKey_';
 
@@ -81,6 +83,37 @@ export async function bringBackGroupKey(group: DataContext): Promise<void> {
 }
 
 export async function readGroupSecretKey(
+  userContext: UserContext,
+  groupId: string,
+  userSecretKey: string,
+): Promise<string> {
+  const groupSecretKey = await openGroupSecretKey(userContext, groupId, userSecretKey);
+  const group = await Groups(userContext.userDataContext).get(groupId);
+  if (!group) throw new Error(`Could not find group record for group ${groupId}`);
+  validateGroupSecretKey(groupSecretKey, group);
+  return groupSecretKey;
+}
+
+/**
+ * Gives the personal copy of a group's row the keys that belong to the group's secret key. Earlier releases take over
+ * whatever keys an Admin has signed, and nobody can be let into the group then.
+ */
+export async function bringBackPublicKeys(
+  userContext: UserContext,
+  groupId: string,
+  userSecretKey: string,
+): Promise<void> {
+  const name = groupSecretKeyPvarName(groupId);
+  const personal = userContext.userDataContext;
+  if (!(await PersistentVars(personal).getPersistentVarValue(name))) return;
+  const keys = keysOf(await openGroupSecretKey(userContext, groupId, userSecretKey));
+  const personalCopies = Groups(personal);
+  const copy = await personalCopies.get(groupId);
+  if (!keys || !copy || hasKeysOf(copy, keys)) return;
+  await personalCopies.save(withKeysOf(copy, keys), UNASKED);
+}
+
+async function openGroupSecretKey(
   { userDataContext }: UserContext,
   groupId: string,
   userSecretKey: string,
@@ -92,16 +125,13 @@ export async function readGroupSecretKey(
   if (typeof groupSecretKey !== 'string' || !groupSecretKey) {
     throw new Error('Could not decrypt group secret key');
   }
-  const group = await Groups(userDataContext).get(groupId);
-  if (!group) throw new Error(`Could not find group record for group ${groupId}`);
-  validateGroupSecretKey(groupSecretKey, group);
   return groupSecretKey;
 }
 
 /** The key pair of a secret key; fails unless it is that group's. */
 export function validateGroupSecretKey(groupSecretKey: string, group: PublicKeys): KeySet {
   const keys = keysOf(groupSecretKey);
-  if (!keys || keys.publicKey !== group.publicKey || keys.publicBoxKey !== group.publicBoxKey) {
+  if (!keys || !hasKeysOf(keys, group)) {
     throw new Error("Group secret key does not match the group's public keys");
   }
   return keys;

@@ -10,6 +10,7 @@ import { FAR_MS } from '../changes/change-tracking-table';
 import { checkOwnSave, type SignedRow } from '../signing/signed-save';
 import { isWriteRefusal } from '../write-check';
 import { type Group, Groups } from './groups';
+import { withKeysOf } from './keys';
 import { type GroupMember, GroupMembers, membershipFilter } from './members';
 
 /** What a new member needs in order to count anyone in a group store that is still empty. */
@@ -57,7 +58,7 @@ export async function groupRowToShare(userContext: UserContext, groupId: string)
   const { group } = await getGroupAuthority(userContext, groupId);
   const { founderKey: _notSigned, ...row } =
     group && isSignedLater(personalCopy, group) ? group : personalCopy;
-  return row;
+  return withKeysOf(row, personalCopy);
 }
 
 /** Tests the form alone: whether the rows count is decided by their signatures. */
