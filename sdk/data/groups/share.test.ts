@@ -78,3 +78,23 @@ test('seeding fills gaps, counts at once, and replaces nothing but an older grou
   assert.equal(await nameAfterSeeding('By a Reader', 2, bob), 'Group');
   assert.equal(await nameAfterSeeding('Later', 1), 'Later');
 });
+
+test('an invite brings nobody back into a group that the user is in, though whoever removed them has left', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const { dataContextId: groupId } = group;
+  const [ben, gus] = [newIdentity('Ben'), newIdentity('Gus')];
+  const grants = [await addMember(group, ben, Admin), await addMember(group, gus, Writer)];
+  const before = (await Groups(group).get(groupId))!;
+  const end = { deleted: true, signedAt: Date.now() + 10 };
+  const renamed = { ...before, name: 'Renamed', signedAt: end.signedAt };
+  await Groups(group).save(addSignatureToObject(renamed, ben.keys.secretKey));
+  const members = GroupMembers(group);
+  for (const member of [gus, ben]) {
+    await members.save(signedMembership(groupId, ben, member, None, end));
+  }
+
+  await seedGroupContextFromShare(ann.userContext, { group: before, groupMembers: grants });
+  for (const { userId } of [ben, gus]) assert.equal(await members.roleOf(userId), None);
+  assert.equal((await Groups(group).get(groupId))?.name, 'Renamed');
+});

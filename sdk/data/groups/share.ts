@@ -11,7 +11,7 @@ import { checkOwnSave, type SignedRow } from '../signing/signed-save';
 import { isWriteRefusal } from '../write-check';
 import { type Group, Groups } from './groups';
 import { withKeysOf } from './keys';
-import { type GroupMember, GroupMembers, membershipFilter } from './members';
+import { type GroupMember, GroupMembers, membershipFilter, membershipOf } from './members';
 
 /** What a new member needs in order to count anyone in a group store that is still empty. */
 export type GroupShare = { group: Group; groupMembers: GroupMember[] };
@@ -80,9 +80,14 @@ export async function seedGroupContextFromShare(
   const groups = Groups(groupContext);
   const members = GroupMembers(groupContext);
   const authority = await getGroupAuthority(userContext, group.groupId);
-  // What nobody has signed who counts is no more than a gap: the user may have joined an imitation before.
+  // Whoever is in the group has read what others decided. That stands also where its signer has left since, or else a
+  // former member could bring themself back by an invite with the rows from before.
+  const isMember =
+    authority.roles.get(userContext.userId) &&
+    (await membershipOf(groupContext, userContext.userId)) !== undefined;
+  // To anybody else, what nobody has signed who counts is no more than a gap: they may have joined an imitation before.
   const countedOnly = <T extends SignedRow>(stored: T | undefined) =>
-    stored && groupSigner(authority, stored) ? stored : undefined;
+    isMember || (stored && groupSigner(authority, stored)) ? stored : undefined;
   const reports: (() => unknown)[] = [];
   const reportLater = <T extends Row>(table: Table<T>, dataObject: T) =>
     reports.push(() =>
