@@ -4,15 +4,18 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { Devices } from '../../sdk/data/devices/devices';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import {
   addMember,
   foundGroup,
+  type Identity,
   joinGroup,
   newIdentity,
   openPerson,
+  signedMembership,
 } from '../../test/support/people';
 import type { SyncLink } from '../sync/types';
 import { HeardStores } from './heard-stores';
@@ -198,4 +201,38 @@ test('a removed Admin is no witness of who is in a group, nor is one whom others
   assert.deepEqual(await hasHeard(), [false, true]);
   read.notify(groupId, fay.userId);
   assert.deepEqual(await hasHeard(), [true, true]);
+});
+
+test('a removed Admin is no witness either beside one whom he has made up, or once he has removed who knows better', async (t) => {
+  const { person, read, start } = await openDevice(t);
+  const group = await foundGroup(person);
+  const groupId = group.dataContextId;
+  const [ben, mo, zed, kim] = ['Ben', 'Mo', 'Zed', 'Kim'].map((name) => newIdentity(name));
+  assert.ok(ben && mo && zed && kim);
+  for (const admin of [ben, mo]) await addMember(group, admin, GroupMemberRole.Admin);
+  const members = GroupMembers(group);
+  const say = async (
+    signer: Identity,
+    member: Identity,
+    role: GroupMemberRole,
+    deleted = false,
+  ) => {
+    const signedAt = Date.now() + 1;
+    const dated = { signedAt, ...(deleted && { deleted }) };
+    await Users(group).save({ ...member.user });
+    await members.save(signedMembership(groupId, signer, member, role, dated));
+  };
+  await say(mo, zed, GroupMemberRole.Admin);
+  await say(ben, kim, GroupMemberRole.Admin);
+  const hasHeardFrom = async (...admins: Identity[]) => {
+    const heard = start();
+    for (const admin of admins) read.notify(groupId, admin.userId);
+    return heard.hasFromAdmin(groupId);
+  };
+  assert.equal(await hasHeardFrom(mo), false);
+  assert.equal(await hasHeardFrom(mo, zed), false);
+  assert.equal(await hasHeardFrom(zed, kim), true, 'not both can have been removed');
+  assert.equal(await hasHeardFrom(mo, zed, ben, kim), true);
+  for (const other of [kim, ben]) await say(mo, other, GroupMemberRole.None, true);
+  assert.equal(await hasHeardFrom(mo, zed), false);
 });

@@ -1,6 +1,8 @@
 import { z } from 'zod';
-import { getGroupAuthority, getUserRole } from '../../sdk/data/authority/authority';
+import { authorityOf, getUserRole } from '../../sdk/data/authority/authority';
+import { chainOfGrants } from '../../sdk/data/authority/grant-chain';
 import { Devices } from '../../sdk/data/devices/devices';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { defineSystemTable } from '../../sdk/data/system-table';
 import { Users } from '../../sdk/data/users/users';
 import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
@@ -10,7 +12,8 @@ import { idFromKey } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 import type { ConnectionManager } from '../net/connection-manager';
-import { LONGEST_ABSENCE_MS } from '../sync/apply/heard-since';
+import { openTrackedStore } from '../store/tracked-tables';
+import { LONGEST_ABSENCE_MS, membersByOthers } from '../sync/apply/heard-since';
 import type { SyncEngine } from '../sync/sync-engine';
 
 const COUNTED_EVERY_MS = 10 * 60_000;
@@ -104,17 +107,8 @@ export class HeardStores {
    */
   async hasFromAdmin(groupId: string): Promise<boolean> {
     const read = await this.#adminsReadFrom(groupId);
-    if (read.length > 1) return true;
-    const { userContext } = this.#host.connections;
-    const { founderUserId, roles } = await getGroupAuthority(userContext, groupId);
-    for (const userId of read) {
-      const role = roles.get(userId) ?? GroupMemberRole.None;
-      const mayRemove = ([id, held]: [string, GroupMemberRole]) =>
-        held >= role && id !== userId && id !== userContext.userId;
-      const isCertain = userId === founderUserId || userId === userContext.userId;
-      if (isCertain || ![...roles].some(mayRemove)) return true;
-    }
-    return this.#hasWaitedForAdmins(groupId);
+    const hasHeard = read.length > 0 && (await this.#knowAllRemovals(groupId, read));
+    return hasHeard || this.#hasWaitedForAdmins(groupId);
   }
 
   /** Enough for what a removal that is heard later still undoes. */
@@ -180,6 +174,36 @@ export class HeardStores {
       if (await this.#isAdmin(groupId, userId)) admins.push(userId);
     }
     return admins;
+  }
+
+  /** Between them, whichever of them may have been removed. */
+  async #knowAllRemovals(groupId: string, admins: readonly string[]): Promise<boolean> {
+    const { userContext } = this.#host.connections;
+    const group = userContext.getDataContext(groupId);
+    const authority = await authorityOf(group);
+    const { founderUserId, keys, roles } = authority;
+    const certainIds = [userContext.userId, founderUserId];
+    if (admins.some((userId) => certainIds.includes(userId))) return true;
+
+    // Whoever was removed may have made up the others, and have removed those who know better.
+    const rows = await GroupMembers(group).list({ role: { $gte: GroupMemberRole.Admin } });
+    const rowsByUserId = new Map(rows.map((row) => [row.userId, row]));
+    const chains = admins.map((userId) =>
+      [...chainOfGrants(userId, rowsByUserId, authority)].filter((id) => !certainIds.includes(id)),
+    );
+    const areApart = (one: readonly string[], other: readonly string[]) =>
+      !one.some((userId) => other.includes(userId));
+    if (chains.some((one) => chains.some((other) => areApart(one, other)))) return true;
+
+    const signingKeys = new Set(chains.flat().flatMap((userId) => keys.get(userId) ?? []));
+    const store = await openTrackedStore(group);
+    const byOthers = await membersByOthers({ dataContext: group, store }, signingKeys);
+    const unread = [
+      ...roles,
+      ...byOthers.map(({ userId, role }) => [userId, role] as const),
+    ].filter(([userId]) => !admins.includes(userId) && userId !== userContext.userId);
+    const highest = Math.max(...admins.map((userId) => roles.get(userId) ?? GroupMemberRole.None));
+    return !unread.some(([, role]) => role >= highest);
   }
 
   async #hasWaitedForAdmins(groupId: string): Promise<boolean> {

@@ -121,7 +121,7 @@ interface MemberByOthers {
   readonly role: GroupMemberRole;
 }
 
-async function membersByOthers(
+export async function membersByOthers(
   group: GroupStore,
   signingKeys: ReadonlySet<string>,
 ): Promise<MemberByOthers[]> {
