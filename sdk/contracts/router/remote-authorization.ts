@@ -63,6 +63,20 @@ export async function authorizeRemoteContractCall(
   );
 }
 
+/** Whoever was removed from a group while they waited for an answer must not learn from it what was written since. */
+export async function authorizeRemoteAnswer(
+  call: ContractCall,
+  userContext: UserContext,
+  remoteIdentity: RemoteIdentity,
+  findStanding = (): Promise<CallerStanding> => findCallerStanding(userContext, remoteIdentity),
+): Promise<void> {
+  if ((await findStanding()) === 'self') return;
+  const { userId, publicKey } = remoteIdentity;
+  const group = chooseDataContext(userContext, call.dataContextId);
+  if ((await getUserAccessLevel(group, userId, publicKey)) > AccessLevel.None) return;
+  throw callDenied(call, 'the caller is not in this group any more');
+}
+
 /** Never served to another device, not even one of the user's own. */
 export function isLocalOnlyContractId(contractId: string): boolean {
   return LOCAL_ONLY_CONTRACT_IDS.has(contractId);

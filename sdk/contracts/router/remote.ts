@@ -2,9 +2,18 @@ import type { UserContext } from '../../context/user-context';
 import { parseContractCall } from '../call';
 import { createContractProvider } from '../provider/provider';
 import { requireContractResolver } from '../provider/resolvers';
-import type { ContractCall, IContractTransport, RemoteIdentity } from '../types';
+import type {
+  ContractCall,
+  ContractCallAuthorization,
+  IContractTransport,
+  RemoteIdentity,
+} from '../types';
 import { activeProviderIn, chooseDataContext, resolveEndpointIn } from './data-context';
-import { authorizeRemoteContractCall, remoteCallContext } from './remote-authorization';
+import {
+  authorizeRemoteAnswer,
+  authorizeRemoteContractCall,
+  remoteCallContext,
+} from './remote-authorization';
 import { followCallerStanding } from './remote-caller';
 import { type ContractProviderRouter, createContractProviderRouter } from './router';
 
@@ -29,6 +38,8 @@ export function createUserContextContractProviderRouter(
     context: remoteCallContext(userContext.userDataContext, remoteIdentity),
     authorizeCall: (call) =>
       authorizeRemoteContractCall(call, userContext, remoteIdentity, standing.current),
+    authorizeAnswer: (call) =>
+      authorizeRemoteAnswer(call, userContext, remoteIdentity, standing.current),
     resolveProviderPackageId: (request) =>
       activeProviderIn(chooseDataContext(userContext, request.dataContextId), request),
     resolveEndpoint: (request) =>
@@ -51,16 +62,24 @@ export async function handleContractCall(
   { userContext, remoteIdentity }: RemoteCaller,
 ): Promise<unknown> {
   const call = parseContractCall(message);
-  const { contractId, version } = call;
   const authorization = await authorizeRemoteContractCall(call, userContext, remoteIdentity);
-  const { dataContextId, providerPackageId, context = {} } = authorization;
-  const routedCall = { ...call, dataContextId };
-  const dataContext = chooseDataContext(userContext, dataContextId);
+  const routedCall = { ...call, dataContextId: authorization.dataContextId };
+  const answer = await answerOnce(routedCall, userContext, authorization);
+  await authorizeRemoteAnswer(routedCall, userContext, remoteIdentity);
+  return answer;
+}
 
+async function answerOnce(
+  call: ContractCall,
+  userContext: UserContext,
+  { dataContextId, providerPackageId, context = {} }: ContractCallAuthorization,
+): Promise<unknown> {
+  const { contractId, version } = call;
+  const dataContext = chooseDataContext(userContext, dataContextId);
   const { packageLoader } = dataContext;
   if (!packageLoader) {
     const resolver = requireContractResolver(contractId, version, providerPackageId);
-    return createContractProvider(await resolver({ dataContext }))(routedCall, context);
+    return createContractProvider(await resolver({ dataContext }))(call, context);
   }
   const endpoint = await packageLoader.resolveContractEndpoint({
     contractId,
@@ -71,7 +90,7 @@ export async function handleContractCall(
     notify: async () => {},
   });
   try {
-    return await endpoint.handleCall(routedCall, context);
+    return await endpoint.handleCall(call, context);
   } finally {
     endpoint.dispose();
   }

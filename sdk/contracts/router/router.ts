@@ -25,6 +25,8 @@ export interface ContractRouterOptions {
     call: ContractCall,
     context: ContractCallContext,
   ): Promise<ContractCallAuthorization>;
+  /** Asked once the answer is there, for it can take as long as the provider likes. Throws if the caller may not get it. */
+  authorizeAnswer?(call: ContractCall): Promise<void>;
   resolveProviderPackageId?(request: ContractEndpointRequest): Promise<string | undefined>;
   resolveEndpoint(request: ContractEndpointRequest): Promise<ContractProviderEndpoint>;
   /** Whether a call's own `providerPackageId` is passed on as a request. */
@@ -155,12 +157,9 @@ class Router implements ContractProviderRouter {
       const route = this.#routeFor(request);
       const endpoint = route.endpoint ?? (await route.pending);
       try {
-        return {
-          reply: await endpoint.handleCall(routedCall, context),
-          route,
-          context,
-          routedCall,
-        };
+        const reply = await endpoint.handleCall(routedCall, context);
+        await this.#options.authorizeAnswer?.(routedCall);
+        return { reply, route, context, routedCall };
       } catch (error) {
         if (!isFirstTry || this.#isDisposed || !isRetirementOf(endpoint, error)) throw error;
         this.#drop(route);

@@ -13,10 +13,12 @@ import {
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { Devices } from '../../data/devices/devices';
+import { GroupMembers } from '../../data/groups/members';
 import { UserTrustLevels } from '../../data/users/trust-levels';
 import { Users } from '../../data/users/users';
 import { identityContractId } from '../../system/ids';
 import { GroupMemberRole, TrustLevel } from '../../system/levels';
+import { errorMessage } from '../../util/errors';
 import { newid } from '../../util/ids';
 import { nextTurn } from '../../util/timers';
 import { CONTRACT_NOTIFY_CHANNEL, CONTRACT_REQUEST_CHANNEL } from '../channels';
@@ -247,6 +249,36 @@ test("a member runs what is opened to them as themselves; the user's own device 
     deviceOf(host)(reports, 'tool open run', { dataContextId: newid() }),
     /is not available locally/,
   );
+});
+
+test('whoever is removed while they wait for an answer gets none', async () => {
+  const contract = notesContract();
+  const news = gate<string>();
+  const tool = { tool: { name: 'news', accessLevel: 0 }, toolFn: () => news.opened };
+  const resolution = { ...contract.resolution, tools: { news: tool } };
+  registerContractResolver(contract.contractId, 1, () => resolution, { providerPackageId: 'news' });
+  const declared = { ...contract.definition, tools: [toolOf('news', { remoteAccessLevel: 0 })] };
+  registryOf(group).register('news', declared);
+  const [removed, kept] = [
+    await memberWith(GroupMemberRole.Reader),
+    await memberWith(GroupMemberRole.Reader),
+  ];
+  const call = callOf(contract, 'tool news run', inGroup);
+  const ask = (member: Identity) => [
+    deviceOf(member)(contract, 'tool news run', inGroup),
+    handleContractCall(call, { userContext, remoteIdentity: remoteIdentityOf(member) }),
+  ];
+  const answers = Promise.allSettled([removed, kept].flatMap(ask));
+  for (let turn = 0; turn < 20; turn++) await nextTurn(); // all of them are waiting by then
+  const members = GroupMembers(group);
+  await members.delete((await members.findOne({ userId: removed.userId }))!);
+  news.open('a secret');
+  const outcomes = (await answers).map((answer) =>
+    answer.status === 'fulfilled' ? answer.value : errorMessage(answer.reason),
+  );
+  assert.deepEqual(outcomes.slice(2), ['a secret', 'a secret']);
+  for (const refusal of outcomes.slice(0, 2))
+    assert.match(String(refusal), /not in this group any/);
 });
 
 test('an older version does not reopen a tool that its provider has closed', async () => {
