@@ -1,13 +1,14 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { authorityOf } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isAfterRemoval, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
 import { trackedStoreOf } from '../store/past-versions';
+import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions } from '../sync/apply/membership-versions';
 
 /** A version that somebody signs now is in the log by then. */
@@ -48,17 +49,23 @@ export async function mayHaveBeenLowered(
   const { groupMemberId, signedAt = 0 } = member;
   const past = await pastVersionsOf(members, groupMemberId);
   if (past.some((version) => !isOver(version) && version.role >= role)) return true;
-  const versions = (await MembershipVersions.of(store)).ofRecord(groupMemberId);
-  const madeAt = versions
-    .filter((version) => version.signedAt === signedAt)
-    .map(({ changeId }) => idTime(changeId));
-  if (!madeAt.some((time) => time - signedAt > RECORDED_WITHIN_MS)) return false;
+  if ((await timeOfSigning(store, member)) - signedAt <= RECORDED_WITHIN_MS) return false;
   const links = {
     groupId: group.dataContextId,
     mode: 'open',
     createdAt: new Date(signedAt),
   } as const;
   return (await Invites(group.userContext.userDataContext).count(links)) === 0;
+}
+
+/** When somebody signed the membership as it stands, whatever date they gave it. */
+export async function timeOfSigning(
+  store: TrackedStore,
+  { groupMemberId, signedAt }: GroupMember,
+): Promise<number> {
+  const versions = (await MembershipVersions.of(store)).ofRecord(groupMemberId);
+  const standing = versions.filter((version) => version.signedAt === signedAt);
+  return Math.max(0, ...standing.map(({ changeId }) => idTime(changeId)));
 }
 
 /** Somebody whom an open link let in after another had lost such a role, of which this device had yet to hear. */

@@ -35,6 +35,7 @@ import {
   removeAgain,
   timeOfLettingIn,
 } from './letting-in-again';
+import { timeOfSigning } from './lost-roles';
 import { findOwnGroup } from './membership';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
@@ -316,18 +317,21 @@ export async function findStrandedGrant(
 }
 
 /**
- * After an invite or an approval that was cut short, when the user makes it again or declines. A request for another role
- * than the one that somebody has had since before has given them nothing.
+ * After an invite or an approval that was cut short, when the user makes it again or declines. A request has given nothing
+ * to whoever had their role when they asked.
  */
 export async function withdrawStrandedGrant(
   context: InviteContext,
-  { groupId, counterpart, createdAt, role }: Partial<Invite>,
+  { groupId, counterpart, createdAt }: Partial<Invite>,
 ): Promise<void> {
   if (!groupId || !counterpart) return;
   const stranded = await findStrandedGrant(context, groupId, counterpart.userId);
   if (!stranded) return;
-  const { signedAt = 0, role: held } = stranded.member;
-  if (!createdAt || signedAt >= createdAt.getTime() || held === role) await takeBack(stranded);
+  const { group, member } = stranded;
+  const store = createdAt && (await trackedStoreOf(GroupMembers(group)));
+  // What an open link gives bears an earlier date.
+  if (store && (await timeOfSigning(store, member)) < createdAt.getTime()) return;
+  await takeBack(stranded);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

@@ -494,14 +494,17 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   const again = { groupId, userId: cutShort.counterpart.userId, role: Writer };
   assert.equal((await inviteDirectly(context, again)).status, 'pending');
   const form = { direction: 'in', mode: 'approve', parentInviteId: newid() } as const;
-  const request = await rows.add(await admitted(form));
+  const createdAt = new Date();
+  const request = await rows.add({ ...(await admitted(form)), createdAt });
   await denyRequest(context, request);
   assert.equal(await members.roleOf(request.counterpart!.userId), None);
 
-  const held = await admitted(form); // in the list of members, say
-  const createdAt = new Date(Date.now() + 1000);
-  await denyRequest(context, await rows.add({ ...held, role: Admin, createdAt }));
-  assert.equal(await members.roleOf(held.counterpart.userId), Writer);
+  for (const role of [Writer, Admin]) {
+    const held = await admitted(form); // in the list of members, say
+    const askedAt = new Date(Date.now() + 1000);
+    await denyRequest(context, await rows.add({ ...held, role, createdAt: askedAt }));
+    assert.equal(await members.roleOf(held.counterpart.userId), Writer);
+  }
 });
 
 test('a declined invite takes no role from whom another Admin had let in, of which we hear later', async () => {
