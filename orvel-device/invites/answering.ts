@@ -18,7 +18,7 @@ import { parseInviteToken } from '../../sdk/invites/tokens';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
-import { addContact, presentIdentityOf } from './contacts';
+import { addContact, assertKeyOnRecord, presentIdentityOf } from './contacts';
 import {
   acceptanceOf,
   declineOf,
@@ -111,8 +111,11 @@ export async function acceptRow(
   trustLevel?: TrustLevel,
 ): Promise<Invite> {
   assertIsOffer(row);
+  const { userDataContext } = context.userContext;
+  const { counterpart } = partiesOf(row);
+  await assertKeyOnRecord(userDataContext, counterpart); // first, as their site may take long to answer
   await assertLinkStands(context, row);
-  await addContact(context.userContext.userDataContext, partiesOf(row).counterpart, trustLevel);
+  await addContact(userDataContext, counterpart, trustLevel);
   if (row.type === 'group') await joinByHeldApproval(context, row);
   return context.rows.resolve(row, 'accepted', await acceptanceOf(context, row), ASKED);
 }

@@ -4,12 +4,14 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { resignGroupAuthority } from '../../sdk/data/groups/re-sign';
+import { isContact } from '../../sdk/data/users/contacts';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { encodeInviteToken } from '../../sdk/invites/tokens';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
-import { deterministicGroupMemberId } from '../../sdk/util/ids';
+import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
@@ -26,7 +28,7 @@ import {
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
 import { acceptLink, acceptRow, approveRequest } from './answering';
-import { inviteDirectly, issueGroupLink, revoke } from './issuing';
+import { inviteDirectly, issueGroupLink, issueProfileLink, revoke } from './issuing';
 import { applyMessage, openMessage } from './receiving';
 import { tidyInvites } from './upkeep';
 
@@ -215,4 +217,27 @@ test('what an Admin has decided stands when they use a link under a new key befo
     assert.equal((await Users(group).get(ben.userId))?.publicKey, next.keys.publicKey);
     await assertAllStands();
   }
+});
+
+test('nobody becomes a contact by a link that is revoked on another device while their site is asked about their new key', async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  const ann = await openPerson('Ann');
+  const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
+  await addMember(await foundGroup(ann), bob, GroupMemberRole.Reader);
+  const anns = inviteContextOf(ann);
+  const { token } = await issueProfileLink(anns);
+  const [link] = await anns.rows.table.list();
+  const { userId, keys, user } = rotated(bob);
+  const { publicKey, publicBoxKey } = keys;
+  const request = await anns.rows.add({
+    ...{ inviteId: newid(), parentInviteId: link!.inviteId, direction: 'in', type: 'contact' },
+    ...{ mode: 'profile', counterpart: { userId, publicKey, publicBoxKey }, nonce: token.nonce },
+    ...{ epoch: token.epoch, expiresAt: new Date(token.expiresAt) },
+  });
+  setAnchorFetcher(async () => {
+    await anns.rows.resolve(link!, 'revoked', {}, ASKED);
+    return listing({ userId, keys, user });
+  });
+  await assert.rejects(acceptRow(anns, request), /revoked/);
+  assert.equal(await isContact(ann.personal, { userId, publicKey }), false);
 });
