@@ -10,6 +10,7 @@ import {
   getLanIPv4Addresses,
   getLocalIPAddress,
 } from './local-addresses';
+import { watchNetwork } from './network-watch';
 import { getPublicIPAddress } from './public-address';
 import { getLocalDeviceServerAddresses } from './server-addresses';
 
@@ -63,4 +64,25 @@ test('a slow echo service is left out of the list, asked once, and used by the n
     'https://203.0.113.7',
   ]);
   assert.equal(waiting.length, 1);
+});
+
+test('it is told when this machine leaves its network and when it is back, and nothing in between', (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let isOnNetwork = true;
+  const tell = t.mock.fn();
+  const stop = watchNetwork(tell, () => isOnNetwork);
+  for (const [isNow, times] of [
+    [true, 0],
+    [false, 1],
+    [false, 1],
+    [true, 2],
+  ] as const) {
+    isOnNetwork = isNow;
+    t.mock.timers.tick(5000);
+    assert.equal(tell.mock.callCount(), times);
+  }
+  stop();
+  isOnNetwork = false;
+  t.mock.timers.tick(5000);
+  assert.equal(tell.mock.callCount(), 2);
 });

@@ -3,6 +3,7 @@ import type { ConnectionManager } from '../../orvel-device/net/connection-manage
 import type { NetworkManager } from '../../orvel-device/net/network-manager';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { createWsProtocolManager } from '../connections/device-client';
+import { watchNetwork } from '../connections/network-watch';
 import { getDesktop } from '../desktop/current';
 import { attachWebRtcSidecar } from './sidecar';
 
@@ -16,6 +17,8 @@ export function onNetworkReady(
   // Sleep freezes the ping timers, so a link that died meanwhile would still look alive.
   const checkLinks = () => connectionManager.requestResumeCheck();
   power.on('resume', checkLinks);
+  // Without a network nobody could tell this device anything either.
+  const stopWatching = watchNetwork(checkLinks);
 
   const webSockets = createWsProtocolManager(connectionManager);
   protocolManagers.push(webSockets); // the first in the list is dialled first
@@ -26,6 +29,7 @@ export function onNetworkReady(
   const disposal = connectionManager.onDisposed.subscribe(() => {
     disposal.dispose();
     power.off('resume', checkLinks);
+    stopWatching();
     webSockets.dispose();
     sidecar?.dispose();
     relay?.dispose();
