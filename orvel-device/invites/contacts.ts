@@ -12,7 +12,7 @@ import { noteUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
-import { findResolution } from '../../sdk/key-resolution/resolutions';
+import { isRecoveredKey } from '../../sdk/key-resolution/resolutions';
 import { AS_FIRST_NOTE, UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -86,7 +86,7 @@ export async function hasLostKey(
   const known = await Users(personal).get(userId);
   if (!known || known.publicKey === publicKey) return false;
   const claim = { dataContext: personal, userId, presentedKey: known.publicKey };
-  return (await findResolution(claim, publicKey))?.state === 'confirmed-recovery';
+  return isRecoveredKey(claim, publicKey);
 }
 
 /** Whether the sender is the one whom a row names, perhaps under a key that has replaced that one. */

@@ -135,7 +135,7 @@ test("a device is its own user's, or that of the member who has claimed it, whoe
   assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), Untrusted);
 });
 
-test('a user known only from groups is rated as low as any of them rates that user', async () => {
+test('a user known only from groups is rated as low as any of them rates that user, and kept out by none', async () => {
   const me = await openPerson();
   const other = newIdentity();
   for (const trustLevel of [Known, Untrusted]) {
@@ -143,7 +143,7 @@ test('a user known only from groups is rated as low as any of them rates that us
     await Users(group).save(other.user);
     await UserTrustLevels(group).save({ userId: other.userId, trustLevel });
   }
-  assert.equal(await rate(me, deviceOf(other)), Untrusted);
+  assert.equal(await rate(me, deviceOf(other)), Unknown);
   assert.equal(await Users(me.personal).get(other.userId), undefined);
 });
 

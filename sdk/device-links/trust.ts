@@ -11,16 +11,20 @@ import {
   MAX_DEVICES_OF_A_USER,
 } from '../data/devices/devices';
 import {
-  countedAmong,
+  dropStrangersProfile,
+  findBindingProfiles,
+  type GroupProfile,
   isDeviceOfKnown,
   isOfStranger,
   noteUndisputedMember,
   profilesInGroups,
+  type UserOnRecord,
 } from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { adoptKey } from '../key-resolution/adopt-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { isRecoveredKey } from '../key-resolution/resolutions';
 import { detectIdentityRotatedAway, hasHandedOver } from '../key-resolution/rotated-away';
 import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { TrustLevel } from '../system/levels';
@@ -94,22 +98,29 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const stored = met?.userId === remote.userId ? met : undefined;
   if (!stored && (await isAnothersDevice(meeting, met))) return TrustLevel.Untrusted;
 
-  const inGroups = ownUser ? undefined : await findInGroups(meeting);
-  const user = ownUser ?? inGroups?.user;
-  if (user && !(await areKeysAccepted(user, meeting))) {
-    const isRecord = user === ownUser && !!user.signature;
-    const isRival = !isRecord && (await isRivalOfStranger(user, meeting));
-    return isRival ? lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel) : TrustLevel.Untrusted;
+  const profiles = await profilesInGroups(userContext, remote.userId);
+  const binding =
+    ownUser && (await hasRecovered(ownUser, personal))
+      ? [ownUser]
+      : await findBindingProfiles(personal, remote.userId, profiles);
+  const known: readonly UserOnRecord[] = ownUser ? [...binding, ownUser] : binding;
+  const record = known.find(({ publicKey }) => publicKey === remote.publicKey) ?? known[0];
+  const lowestLevel = ownUser ? undefined : await findLowestRating(profiles, remote.userId);
+  if (record && !(await areKeysAccepted(record, meeting))) {
+    // The first stranger that we heard of under this user id may be the false one. The other is let in without a note, or
+    // no invite could ever pass between us.
+    const isRival = binding.length === 0 && record.publicKey !== remote.publicKey;
+    return isRival ? lowerOf(TrustLevel.NewDevice, lowestLevel) : TrustLevel.Untrusted;
   }
 
-  const fellow = inGroups?.user;
-  if (fellow && (fellow.publicKey !== remote.publicKey || fellow.keySuccession?.length)) {
-    await noteNewKey(fellow, meeting);
+  const isByGroup = record?.groupName !== undefined && ownUser?.publicKey !== remote.publicKey;
+  if (isByGroup && (record.publicKey !== remote.publicKey || record.keySuccession?.length)) {
+    await noteNewKey(record, meeting);
   }
 
   // Of two strangers under one device id, the first may be the false one, just as under a user id.
   if (met && !stored && (await isOfStranger(personal, remote))) {
-    return lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel);
+    return lowerOf(TrustLevel.NewDevice, lowestLevel);
   }
 
   const device = touched(stored, meeting);
@@ -123,15 +134,17 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const earned =
     ageMs(device) > OTHER_DEVICE_KNOWN_AFTER_MS ? TrustLevel.Known : TrustLevel.NewDevice;
   const trustLevel = higherOf(device.trustLevel, earned);
-  const isStranger = !userTrust && !inGroups?.user && !ownUser?.signature;
+  const isStranger = binding.length === 0 && !ownUser?.signature;
   const mayNote = notes.take(`${userContext.userId}:${isStranger ? '' : remote.userId}`);
   const hasRoom = async () =>
     (await countDevicesOf(personal, remote.userId)) < MAX_DEVICES_OF_A_USER;
   if (mayNote && (stored || (await hasRoom()))) {
-    if (!user) await Users(personal).save(newUser(meeting), AS_FIRST_NOTE);
+    if (!ownUser && profiles.length === 0) {
+      await Users(personal).save(newUser(meeting), AS_FIRST_NOTE);
+    }
     await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_NOTE);
   }
-  return lowerOf(trustLevel, inGroups?.lowestLevel);
+  return lowerOf(trustLevel, lowestLevel);
 }
 
 /**
@@ -159,36 +172,29 @@ async function isAnothersDevice(
   return owners.includes(met.userId) || Boolean((await Users(personal).get(met.userId))?.signature);
 }
 
-async function findInGroups({ remote, userContext }: Meeting) {
-  const profiles = await profilesInGroups(userContext, remote.userId);
-  const counted = countedAmong(profiles);
-  // Each store goes by its own.
-  const known = counted.find(({ user }) => user.publicKey === remote.publicKey) ?? counted[0];
-
-  let lowestLevel: TrustLevel | undefined;
+/** Any Writer can rate anybody, so what a group says of somebody never keeps them out. */
+async function findLowestRating(
+  profiles: readonly GroupProfile[],
+  userId: string,
+): Promise<TrustLevel | undefined> {
+  let lowest: TrustLevel | undefined;
   for (const { group } of profiles) {
-    const trust = await UserTrustLevels(group)
-      .get(remote.userId)
+    const rating = await UserTrustLevels(group)
+      .get(userId)
       .catch(() => undefined);
-    if (trust) lowestLevel = lowerOf(trust.trustLevel, lowestLevel);
+    if (rating) lowest = lowerOf(higherOf(rating.trustLevel, TrustLevel.Unknown), lowest);
   }
-  // Any Writer can rate anybody, and must not shut out those whom an Admin has let in.
-  if (lowestLevel !== undefined && known?.isMember) {
-    lowestLevel = higherOf(lowestLevel, TrustLevel.Unknown);
-  }
-  return { user: known?.user, lowestLevel };
+  return lowest;
 }
 
-/**
- * Of two strangers under one user id, the first that we heard of may be the false one. The other is let
- * in without a note, or no invite could ever pass between us.
- */
-async function isRivalOfStranger(first: User, { remote, personal }: Meeting): Promise<boolean> {
-  return first.publicKey !== remote.publicKey && isOfStranger(personal, first);
+/** Then the groups may still go by the key that was lost. */
+function hasRecovered({ userId, publicKey }: User, dataContext: DataContext): Promise<boolean> {
+  return isRecoveredKey({ dataContext, userId, presentedKey: publicKey });
 }
 
 async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promise<boolean> {
   if (user.publicKey === remote.publicKey) return user.publicBoxKey === remote.publicBoxKey;
+  await dropStrangersProfile(personal, user); // or it would be given the new key
   const verdict = await evaluatePresentedKey({
     dataContext: personal,
     userId: remote.userId,

@@ -25,7 +25,7 @@ import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { generateGroupShare } from '../data/groups/share';
 import { keySucceeds } from '../data/users/signing';
-import { setUserTrustLevel } from '../data/users/trust-levels';
+import { setUserTrustLevel, UserTrustLevels } from '../data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import { getTrustLevelFn } from '../device-links/trust';
 import { acceptRecovery } from '../key-resolution/accept-recovery';
@@ -251,6 +251,40 @@ test("another group's approval passes nobody off as a fellow member", async () =
   await take(ann, { ...approval, seed: { ...approval.seed, users } });
   assert.equal(await getUserRole(groupId, cat.userId, ann.userContext, cat.keys.publicKey), Admin);
   assert.ok((await meet(ann, cat)) > TrustLevel.Unknown);
+});
+
+test('whoever shows a user id first keeps its owner out of nothing', async () => {
+  const ways: Record<string, (ann: Person, impostor: Identity) => Promise<unknown>> = {
+    'by a handshake': meet,
+    async 'in the approval of another group'(ann, { user }) {
+      const founder = await openPerson();
+      const approval = await approve(
+        founder,
+        (await foundGroup(founder)).dataContextId,
+        ann,
+        Reader,
+      );
+      const users = [...approval.seed.users, user];
+      await take(ann, { ...approval, seed: { ...approval.seed, users } });
+    },
+    async 'and is left over from a removed group'(ann, { user }) {
+      await Users(ann.personal).save(user);
+    },
+    async 'and rates them in a group'(ann, { user, userId }) {
+      const group = await foundGroup(ann);
+      await Users(group).save(user);
+      await UserTrustLevels(group).save({ userId, trustLevel: TrustLevel.Malicious });
+    },
+  };
+  for (const [way, show] of Object.entries(ways)) {
+    const { ann, groupId } = await newGroup();
+    const dan = newIdentity('Dan');
+    await show(ann, newIdentity('Dan', dan.userId));
+    assert.ok((await meet(ann, dan)) >= TrustLevel.Unknown, way);
+    await approve(ann, groupId, dan, Writer);
+    const { publicKey } = dan.keys;
+    assert.equal(await getUserRole(groupId, dan.userId, ann.userContext, publicKey), Writer, way);
+  }
 });
 
 test('an approval that does not hold together writes nothing', async () => {

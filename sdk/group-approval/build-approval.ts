@@ -12,12 +12,18 @@ import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { versionsOf } from '../data/groups/versions-source';
 import { timeOfLettingInAgain } from '../data/signing/signed-after';
-import { findGrantedKey, KEY_IS_RECOVERED, noteFellowMember } from '../data/users/on-record';
+import {
+  dropStrangersProfile,
+  findGrantedKey,
+  findUserOnRecord,
+  KEY_IS_RECOVERED,
+  noteFellowMember,
+} from '../data/users/on-record';
 import { isProfileOf, isSignedByUser, keySucceeds } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { findResolution } from '../key-resolution/resolutions';
+import { findResolution, isRecoveredKey } from '../key-resolution/resolutions';
 import { fetchSuccessionTo, successionOnRecord } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { SaveOptions } from '../orm/types';
@@ -256,13 +262,15 @@ async function assertKeyIsTheirs(
   knownKey: string | undefined,
 ): Promise<void> {
   const dataContext = groupContext.userContext.userDataContext;
+  const isUnknown = !knownKey && !(await findUserOnRecord(dataContext, userId));
+  if (isUnknown) await dropStrangersProfile(dataContext, { userId, publicKey });
   let personal = await Users(dataContext).get(userId);
   const authority = await authorityOf(groupContext);
   const counted = knownKey === undefined ? undefined : authority.users.get(userId);
   const inGroup = await Users(groupContext).get(userId);
   const isTheirProfile = inGroup && isProfileOf(knownKey ?? '', inGroup);
   const claim = { dataContext, userId, presentedKey: personal?.publicKey ?? '' };
-  const hasRecovered = (await findResolution(claim))?.state === 'confirmed-recovery';
+  const hasRecovered = await isRecoveredKey(claim);
   // A stranger who greeted us first under the member's id would pass for them, and without a row of our own
   // there would be none on which a recovered key can be accepted.
   const toNote = personal ? isTheirProfile && !hasRecovered && inGroup : counted;

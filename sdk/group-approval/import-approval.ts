@@ -13,6 +13,7 @@ import {
   dropGreeting,
   dropStrangersProfile,
   findUserOnRecord,
+  isMemberOf,
   KEY_IS_RECOVERED,
   keyMismatchText,
 } from '../data/users/on-record';
@@ -20,7 +21,7 @@ import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { learnPresentKey } from '../key-resolution/present-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { findResolution } from '../key-resolution/resolutions';
+import { isRecoveredKey } from '../key-resolution/resolutions';
 import { fetchSuccessionTo } from '../key-resolution/succession';
 import { ASKED, UNASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';
@@ -77,8 +78,12 @@ export async function importGroupApproval(
   for (const user of seed.users) {
     // Our own profile we bring ourselves.
     if (user.userId === userId) continue;
-    const isForGroupOnly = await wouldHideFellowMember(userDataContext, user);
-    await introduceUser(userContext.getDataContext(groupId), user, { isForGroupOnly });
+    const groupContext = userContext.getDataContext(groupId);
+    // Whoever sends the approval can add any profile to it.
+    const isForGroupOnly =
+      !(await isMemberOf(groupContext, user)) ||
+      (await wouldHideFellowMember(userDataContext, user));
+    await introduceUser(groupContext, user, { isForGroupOnly });
   }
   await backUpGroupKey(userContext.getDataContext(groupId)); // with the founder's, which the row names
   return { groupId, approverUserId: approver.userId, approverDeviceId };
@@ -116,7 +121,7 @@ async function assertFounderKey(
   if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
   const recovered = { dataContext: personal, userId, presentedKey: known.publicKey };
   // It was the founder's when we met them, and the group rests on it.
-  if ((await findResolution(recovered, publicKey))?.state === 'confirmed-recovery') return;
+  if (await isRecoveredKey(recovered, publicKey)) return;
   const presented = {
     userId,
     presentedKey: publicKey,

@@ -76,6 +76,11 @@ export async function findResolution(
     : found;
 }
 
+/** Whether the user's anchors have confirmed that they lost the key before this one. */
+export async function isRecoveredKey(claim: KeyClaim, recordKey?: string): Promise<boolean> {
+  return (await findResolution(claim, recordKey))?.state === 'confirmed-recovery';
+}
+
 /**
  * Makes room for another key. Anybody can present made-up ones without end, under the id of anyone we
  * know, and those who run their own anchor can list or contest each of theirs. So none pushes out a key

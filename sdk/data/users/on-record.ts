@@ -81,22 +81,31 @@ export function countedAmong(profiles: readonly GroupProfile[]): readonly GroupP
 }
 
 /**
- * The profile that fixes the key of somebody whom the user knows: a contact's, else that of a fellow
- * member. Of several, it is one that contradicts `presentedKey`, if there is such a one.
+ * The profiles that bind a user id to a key: a contact's, else those of fellow members. What somebody has shown or passed
+ * on binds nobody, or whoever came first under an id could keep its owner out.
  */
+export async function findBindingProfiles(
+  personal: DataContext,
+  userId: string,
+  profiles?: readonly GroupProfile[],
+): Promise<readonly UserOnRecord[]> {
+  const { userContext } = personal;
+  const own = await Users(personal).get(userId);
+  if (own && (userId === userContext.userId || (await isContact(personal, own)))) return [own];
+  const inGroups = profiles ?? (await profilesInGroups(userContext, userId));
+  const members = inGroups.filter(({ isMember }) => isMember);
+  if (own && members.some(({ user }) => keySucceeds(own, user.publicKey))) return [own];
+  return members.map(({ user, groupName }) => ({ ...withOwnAnchors(user, own), groupName }));
+}
+
+/** Of several that bind the user id, it is one that contradicts `presentedKey`, if there is such a one. */
 export async function findUserOnRecord(
   personal: DataContext,
   userId: string,
   presentedKey?: string,
 ): Promise<UserOnRecord | undefined> {
-  const { userContext } = personal;
-  const own = await Users(personal).get(userId);
-  if (own && (userId === userContext.userId || (await isContact(personal, own)))) return own;
-  const profiles = await profilesInGroups(userContext, userId);
-  const members = profiles.filter(({ isMember }) => isMember);
-  if (own && members.some(({ user }) => keySucceeds(own, user.publicKey))) return own;
-  const found = members.find(({ user }) => user.publicKey !== presentedKey) ?? members[0];
-  return found && { ...withOwnAnchors(found.user, own), groupName: found.groupName };
+  const binding = await findBindingProfiles(personal, userId);
+  return binding.find(({ publicKey }) => publicKey !== presentedKey) ?? binding[0];
 }
 
 /**
