@@ -144,13 +144,25 @@ export class Assembly {
     if (this.#missingByKey.size === 0) return;
     const { exchange } = this.#services;
     const { groupId } = this.#grant;
-    for (const source of await exchange.sourcesOf(groupId, this.#request.sources)) {
-      const wanted = [...this.#missingByKey.values()];
-      for await (const { block, bytes } of source.pull(groupId, wanted, this.#job.signal)) {
+    const wanted = [...this.#missingByKey.values()];
+    const isWanted = (block: MissingBlock) => this.#missingByKey.has(keyOf(block));
+    const sources = await exchange.sourcesOf(groupId, this.#request.sources);
+    const turns = sources
+      .toSorted((a, b) => a.slowestMs - b.slowestMs)
+      .map((source) => ({
+        deviceId: source.deviceId,
+        pulled: source.pull(groupId, wanted, isWanted, this.#job.signal),
+      }));
+    for (let turn = turns.shift(); turn; turn = turns.shift()) {
+      const { deviceId, pulled } = turn;
+      let next = await pulled.next();
+      for (; next.value; next = await pulled.next()) {
+        const { block, bytes } = next.value;
         await this.#write(file, block, bytes);
         this.#bytesPulled += block.size;
-        this.#sourceIds.add(source.deviceId);
+        this.#sourceIds.add(deviceId);
       }
+      if (!next.done) turns.push(turn); // an answer has brought nothing
     }
   }
 

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { DeviceLink } from '../net/device-link';
+import { Assembly, type AssemblyServices } from './assembly';
 import { BlockSource, HAVE_CALL } from './block-source';
 import { blockHashOf } from './blocks';
 
@@ -18,8 +22,57 @@ test('of whatever a device answers, only the right bytes are taken', async () =>
       name === HAVE_CALL ? hashes : answerGet();
     const source = new BlockSource({ isOpen: true, connection: { emit } } as unknown as DeviceLink);
     const taken: string[] = [];
-    for await (const { bytes } of source.pull('group', blocks, new AbortController().signal))
-      taken.push(String(bytes));
+    const { signal } = new AbortController();
+    for await (const sent of source.pull('group', blocks, () => true, signal))
+      if (sent) taken.push(String(sent.bytes));
     assert.deepEqual(taken, expected);
   }
+});
+
+test('a device that sends nothing of what it says it has keeps no other from being asked', async (t) => {
+  const absolutePath = mkdtempSync(join(tmpdir(), 'blocks-'));
+  t.after(() => rmSync(absolutePath, { recursive: true }));
+  const asked: string[] = [];
+  const sourceOf = (deviceId: string, bytesOf: (hash: string) => Buffer | null | undefined) => {
+    const emit = async (name: string, { hashes }: { hashes: string[] }) => {
+      if (name === HAVE_CALL) return hashes;
+      asked.push(deviceId);
+      return hashes.map(bytesOf);
+    };
+    return new BlockSource({
+      isOpen: true,
+      deviceId,
+      connection: { emit },
+    } as unknown as DeviceLink);
+  };
+  const sources = [
+    sourceOf('idle', () => null),
+    sourceOf('honest', (hash) => contentsByHash.get(hash)),
+  ];
+  const services = {
+    grants: { ofGroup: async () => [] },
+    index: { listedAmong: async () => [], record: async () => {} },
+    exchange: { sourcesOf: async () => sources, dialMembers: async () => {} },
+    inTurn: (_grant: unknown, change: () => Promise<void>) => change(),
+  } as unknown as AssemblyServices;
+  const grant = {
+    grantId: 'g',
+    groupId: 'g',
+    absolutePath,
+    mode: 'readwrite',
+    createdAt: 0,
+  } as const;
+  const contentsByHash = new Map<string, Buffer>();
+  for (const relPath of ['first', 'second']) {
+    const parts = Array.from({ length: 200 }, (_, at) => Buffer.from(`${relPath} ${at} `));
+    const wanted = parts.map((bytes) => ({ hash: blockHashOf(bytes), size: bytes.length }));
+    for (const [at, { hash }] of wanted.entries()) contentsByHash.set(hash, parts[at]!);
+    const job = { signal: new AbortController().signal, addProgress() {} };
+    await new Assembly(services, grant, { grantId: 'g', relPath, blocks: wanted }, job).run();
+    assert.deepEqual(readFileSync(join(absolutePath, relPath)), Buffer.concat(parts));
+  }
+  assert.deepEqual(
+    asked.filter((deviceId) => deviceId === 'idle'),
+    ['idle'],
+  );
 });
