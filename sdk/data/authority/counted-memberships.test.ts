@@ -93,7 +93,39 @@ test('of those who remove each other, the one longest in charge stays', () => {
     [5, 'cat', 'ann', None],
   ];
   const { ann, bob, cat } = outcomeOf(...ADMINS, ...circle);
-  assert.deepEqual([ann, bob, cat], [None, None, Admin]);
+  assert.deepEqual([ann, bob, cat], [Admin, None, Admin]);
+});
+
+test('nobody is out, and nobody decides on unseen, because what Admins have said of each other goes in a circle', () => {
+  const eve: Line = [5, 'bob', 'eve', Admin];
+  const circles: [what: string, lines: Line[], left: GroupMemberRole[]][] = [
+    ['she removes the one who had let her in', [eve, [6, 'eve', 'bob', None]], [Admin, Admin]],
+    ['she signs for his role as it is', [eve, [6, 'eve', 'bob', Admin]], [Admin, Admin]],
+    [
+      'each signs for the other once more',
+      [
+        [5, 'fay', 'eve', Admin],
+        [6, 'eve', 'bob', Admin],
+        [7, 'bob', 'eve', Admin],
+      ],
+      [Admin, Admin],
+    ],
+    [
+      'he makes the one a Writer who had let her in, and signs for her, while she removes him',
+      [
+        [5, 'ann', 'eve', Admin],
+        [6, 'bob', 'ann', Writer],
+        [7, 'bob', 'eve', Admin],
+        [8, 'eve', 'bob', None],
+      ],
+      [Admin, Admin],
+    ],
+  ];
+  for (const [what, lines, left] of circles) {
+    const { bob, eve } = outcomeOf(...ADMINS, ...lines);
+    assert.deepEqual([bob, eve], left, what);
+    assert.equal(outcomeOf(...ADMINS, ...lines, [9, 'cat', 'bob', None]).bob, None, what);
+  }
 });
 
 test('whoever leaves is gone, and those whom they had removed stay out', () => {

@@ -19,7 +19,10 @@ export interface MembershipVersion {
 type Membership = readonly MembershipVersion[];
 
 /** By key, the role on which somebody has a say in the memberships of others. */
-export type Roles = ReadonlyMap<string, GroupMemberRole>;
+export interface Roles extends ReadonlyMap<string, GroupMemberRole> {
+  /** What counts for nothing, though its signer has a say: see `findCircularWords`. */
+  readonly inVain?: ReadonlySet<string>;
+}
 
 /** Somebody who has been heard, and how many were heard before them. */
 interface Heard {
@@ -33,9 +36,12 @@ interface Leader {
   readonly role: GroupMemberRole;
   /** When they were first given such a role. */
   readonly since: number;
+  /** What they have it by now. */
+  readonly grant: MembershipVersion;
 }
 
 const { Admin, Founder, None } = GroupMemberRole;
+const MAX_ROUNDS = 50;
 
 /**
  * Who is in charge of a group. That follows from all memberships together, in whatever order they
@@ -46,11 +52,16 @@ const { Admin, Founder, None } = GroupMemberRole;
  * other, the one who has led for longest stays.
  */
 export function leadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
-  const hearing = new Hearing(founderKey, memberships);
-  for (let key = hearing.next(); key !== undefined; key = hearing.next()) {
-    hearing.hear(key, hearing.roleOf(key));
+  const inVain = new Set<string>();
+  for (let round = 1; ; round++) {
+    const hearing = new Hearing(founderKey, memberships, inVain);
+    for (let key = hearing.next(); key !== undefined; key = hearing.next()) {
+      hearing.hear(key, hearing.roleOf(key));
+    }
+    const words = round < MAX_ROUNDS ? hearing.findCircularWords() : [];
+    if (words.length === 0) return hearing.outcome();
+    for (const word of words) inVain.add(nameOf(word));
   }
-  return hearing.outcome();
 }
 
 /**
@@ -83,7 +94,7 @@ export function countedVersions<Version extends MembershipVersion>(
   const counted: Version[] = [];
   let memberKey: string | undefined;
   for (const version of membership) {
-    if (passesForAnothers(version, memberKey)) continue;
+    if (passesForAnothers(version, memberKey) || roles.inVain?.has(nameOf(version))) continue;
     const signerRole = roles.get(version.signingKey) ?? None;
     const before = counted.at(-1)?.role ?? None;
     if (!mayGrant(signerRole, version.role) || signerRole < before) continue;
@@ -105,10 +116,16 @@ function passesForAnothers(version: MembershipVersion, memberKey: string | undef
   return isForSigner && !isOwn;
 }
 
+function nameOf({ key, signedAt, signingKey }: MembershipVersion): string {
+  return `${signingKey} ${signedAt} ${key}`;
+}
+
 /** Who leads, going by those who have been heard so far. */
 class Hearing {
+  readonly #founderKey: string;
+  readonly #memberships: readonly Membership[];
   /** The role on which each was heard. */
-  readonly #heard = new Map<string, GroupMemberRole>();
+  readonly #heard: Map<string, GroupMemberRole> & Roles;
   /** These are not unmade again, or two who each rest on the other's removal would never settle. */
   readonly #settledKeys = new Set<string>();
   readonly #membershipsBySigner = new Map<string, Set<Membership>>();
@@ -120,10 +137,14 @@ class Hearing {
   readonly #unmade = new PriorityQueue<Heard>((a, b) => a.place - b.place);
   readonly #placesByKey = new Map<string, number>();
 
-  constructor(founderKey: string, memberships: readonly Membership[]) {
-    for (const membership of memberships) {
-      // Whoever has signed only such ones is not heard, and must not be for those that a caller adds.
-      if (!membership.some(({ role }) => role >= Admin)) continue;
+  constructor(founderKey: string, memberships: readonly Membership[], inVain: ReadonlySet<string>) {
+    this.#founderKey = founderKey;
+    // Whoever has signed only others is not heard, and must not be for those that a caller adds.
+    this.#memberships = memberships.filter((versions) =>
+      versions.some(({ role }) => role >= Admin),
+    );
+    this.#heard = Object.assign(new Map<string, GroupMemberRole>(), { inVain });
+    for (const membership of this.#memberships) {
       for (const { signingKey } of membership) {
         const signed = this.#membershipsBySigner.get(signingKey) ?? new Set();
         this.#membershipsBySigner.set(signingKey, signed.add(membership));
@@ -169,8 +190,53 @@ class Hearing {
   }
 
   outcome(): Roles {
+    const { inVain } = this.#heard;
     const roles = [...this.#leadersByKey.keys()].map((key) => [key, this.roleOf(key)] as const);
-    return new Map([...roles.filter(([, role]) => role > None), ...this.#heard]);
+    return Object.assign(new Map([...roles.filter(([, role]) => role > None), ...this.#heard]), {
+      inVain,
+    });
+  }
+
+  /**
+   * Words that go in a circle: somebody takes the role of the one on whose word they are in, or two have theirs from each
+   * other. If such words counted, none of these would be in the group, and yet decide on. The one about whoever has led for
+   * longest counts for nothing.
+   */
+  findCircularWords(): MembershipVersion[] {
+    const against = this.#memberships.flatMap((membership) => {
+      const counted = countedVersions(membership, this.#heard).filter(isByOther);
+      const key = counted.findLast(makesLeader)?.key ?? '';
+      const isStillHeard = this.roleOf(key) < (this.#heard.get(key) ?? None);
+      const latest = counted.at(-1);
+      return latest && !makesLeader(latest) && isStillHeard ? latest : [];
+    });
+    return against.length > 0 ? against : this.#findMutualGrants();
+  }
+
+  #findMutualGrants(): MembershipVersion[] {
+    const leaders = [...this.#leaderByMembership.values()];
+    const leadersByGranter = groupBy(leaders, ({ grant }) => grant.signingKey);
+    const groundedKeys = new Set([this.#founderKey]);
+    // It grows while it is walked.
+    for (const key of groundedKeys) {
+      for (const leader of leadersByGranter.get(key) ?? []) groundedKeys.add(leader.key);
+    }
+    const others = leaders.filter(({ key }) => !groundedKeys.has(key));
+    const othersByKey = new Map(others.map((leader) => [leader.key, leader]));
+    const seen = new Set<Leader>();
+    return others.flatMap((first) => {
+      const chain: Leader[] = [];
+      let leader: Leader | undefined = first;
+      for (; leader && !seen.has(leader); leader = othersByKey.get(leader.grant.signingKey)) {
+        seen.add(leader);
+        chain.push(leader);
+      }
+      const circle = leader && chain.includes(leader) ? chain.slice(chain.indexOf(leader)) : [];
+      return circle
+        .sort(compareTurns)
+        .slice(0, 1)
+        .map(({ grant }) => grant);
+    });
   }
 
   /** Answers the leader that it made before, if that has changed. */
@@ -204,11 +270,15 @@ function compareTurns(a: Leader, b: Leader): number {
 
 /** Somebody's own farewell does not end what they had decided before it. */
 function leaderIn(counted: Membership): Leader | undefined {
-  const byOthers = counted.filter(({ key, signingKey }) => key !== signingKey);
+  const byOthers = counted.filter(isByOther);
   const latest = byOthers.at(-1);
   const since = byOthers.find(makesLeader)?.signedAt ?? 0;
   if (!latest || latest.key === undefined || !makesLeader(latest)) return undefined;
-  return { key: latest.key, role: latest.role, since };
+  return { key: latest.key, role: latest.role, since, grant: latest };
+}
+
+function isByOther({ key, signingKey }: MembershipVersion): boolean {
+  return key !== signingKey;
 }
 
 function makesMember({ deleted, role }: MembershipVersion): boolean {

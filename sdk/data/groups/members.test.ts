@@ -3,9 +3,11 @@ import { test } from 'node:test';
 import {
   addMember,
   foundGroup,
+  joinGroup,
   newIdentity,
   openPerson,
   rotated,
+  signAs,
   signedMembership,
 } from '../../../test/support/people';
 import { signedByKey } from '../../crypto/signatures';
@@ -13,7 +15,8 @@ import { GroupMemberRole } from '../../system/levels';
 import { idFromKey, newid } from '../../util/ids';
 import { authorityOf } from '../authority/authority';
 import { Users, writeResolvedUserKey } from '../users/users';
-import { type GroupMember, GroupMembers } from './members';
+import { type GroupMember, GroupMembers, membershipOf } from './members';
+import { hasLeft } from './membership';
 import { MembershipHistory } from './membership-history';
 
 const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
@@ -112,6 +115,17 @@ test('whoever is let in again has a new grant, however soon after their removal'
     const { words } = new MembershipHistory(versions, { authority: await authorityOf(group) });
     assert.equal(words[1]?.meaning, 'grant', `${afterMs} ms after`);
   }
+});
+
+test('a farewell names the key that has signed it, also once that has followed another, or it would pass for a removal by others', async () => {
+  const ben = await openPerson('Ben');
+  const group = await joinGroup(await foundGroup(await openPerson('Ann')), ben, Admin);
+  const next = rotated(ben);
+  await writeResolvedUserKey(group, next.user);
+  signAs(next);
+  const own = (await membershipOf(group, ben.userId))!;
+  const farewell = { ...own, role: None, deleted: true };
+  assert.ok(hasLeft(await GroupMembers(group).signAndSave(farewell, { endsApprovals: true })));
 });
 
 test("nobody can take the founder's role away, which counts whatever the row says", async () => {

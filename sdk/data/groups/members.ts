@@ -288,9 +288,13 @@ export class GroupMembersTable extends Table<GroupMember> {
     { groupId, userId, role, publicKey }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
   ): Promise<string | undefined> {
-    if (role <= GroupMemberRole.None) return publicKey ?? stored?.publicKey;
     const { userContext } = await dataContextOfTable(this);
     const group = await followerOf(userContext.getDataContext(groupId)).current();
+    if (role <= GroupMemberRole.None) {
+      // A farewell is told by its key, and the row may name an earlier one: see `hasLeft`.
+      const signingKey = userId === userContext.userId ? group.keys.get(userId) : undefined;
+      return signingKey ?? publicKey ?? stored?.publicKey;
+    }
     // Of a founder who has returned, the group keeps the profile of the key that is lost.
     const profile = userId === group.founderUserId ? undefined : group.users.get(userId);
     const knownKey = publicKey ?? group.keys.get(userId) ?? profile?.publicKey ?? stored?.publicKey;
