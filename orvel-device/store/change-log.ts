@@ -24,8 +24,8 @@ const liveChangesSql = (isOfRecords: string) => `
     WHERE tableName = $tableName AND ${isOfRecords} AND supersededAt = ${HELD}`;
 const LIVE_CHANGES_OF_ONE = liveChangesSql('recordId = $recordId');
 const LIVE_CHANGES_OF_ALL = liveChangesSql('recordId IN (SELECT value FROM json_each($recordIds))');
-const LIVE_CHANGES_WITH = `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
-  WHERE tableName = ? AND coalesce(supersededAt, ${HELD}) = ${HELD} AND instr(value, ?) > 0`;
+const LIVE_CHANGES_OF_TABLE = `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
+  WHERE tableName = ? AND coalesce(supersededAt, ${HELD}) = ${HELD}`;
 
 type LiveChange = Change & { isHeld: number };
 
@@ -85,9 +85,8 @@ export class ChangeLog {
     return new Map([...ofRecords].map(([recordId, own]) => [recordId, liveChangesIn(own)]));
   }
 
-  /** Those of the whole table that hold the text. */
-  liveChangesWith(tableName: string, text: string): Promise<Change[]> {
-    return this.#db.all<Change>(LIVE_CHANGES_WITH, [tableName, text]);
+  liveChangesOfTable(tableName: string): Promise<Change[]> {
+    return this.#db.all<Change>(LIVE_CHANGES_OF_TABLE, [tableName]);
   }
 
   /** How long the values are that `liveChangesOfAll` would read. */

@@ -1,4 +1,3 @@
-import { signedByKey } from '../../sdk/crypto/signatures';
 import { recordIdOf } from '../../sdk/orm/record-id';
 import type {
   DataFilter,
@@ -68,12 +67,13 @@ export class TrackedDataSource implements DataSource {
     return changes.map(({ value }) => textToValue(value) as Row);
   }
 
-  async getLatestVersions(publicKey = ''): Promise<Row[]> {
+  async getLatestVersions(): Promise<Row[]> {
     await this.rows.open();
-    const changes = await this.rows.store.log.liveChangesWith(this.tableName, publicKey);
-    return changes
-      .map((change) => foldIfPossible([change]))
-      .filter((row) => row && (!publicKey || signedByKey(row) === publicKey)) as Row[];
+    const changes = await this.rows.store.log.liveChangesOfTable(this.tableName);
+    return changes.flatMap((change) => {
+      const row = foldIfPossible([change]);
+      return row && row.signedAt === change.createdAt ? [row] : []; // any other is refused for good
+    });
   }
 
   /** Adds what one of them would have said before the version that stands. */

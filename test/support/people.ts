@@ -135,7 +135,10 @@ function grantTo(groupId: string, { userId, keys }: Identity, role: GroupMemberR
   return { groupMemberId, groupId, userId, role, publicKey: keys.publicKey };
 }
 
-function identityOf(profile: Omit<User, 'publicKey' | 'publicBoxKey'>, keys: KeySet): Identity {
+export function identityOf(
+  profile: Omit<User, 'publicKey' | 'publicBoxKey'>,
+  keys: KeySet,
+): Identity {
   const { secretKey, ...publicKeys } = keys;
   const user = signUserObject({ ...profile, ...publicKeys }, secretKey);
   return { userId: user.userId, keys, user };

@@ -1,16 +1,13 @@
-import { signedByKey } from '../../../sdk/crypto/signatures';
-import {
-  type GroupMember,
-  groupMemberSchema,
-  groupMembersTableName,
-} from '../../../sdk/data/groups/members';
+import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
 import { isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
-import { ignoringIdTimes } from '../../../sdk/orm/schema/id-schema';
+import {
+  type SignedMembership,
+  signedMembershipIn,
+} from '../../../sdk/data/groups/signed-membership';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
-import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { pausingEvery } from '../../../sdk/util/timers';
-import { foldIfPossible, voiceOf } from '../../store/active-set';
+import { foldIfPossible } from '../../store/active-set';
 import type { Change } from '../../store/change';
 import { CHANGE_COLUMNS, HELD } from '../../store/change-log';
 import type { TrackedStore } from '../../store/tracked-store';
@@ -18,8 +15,6 @@ import type { TrackedStore } from '../../store/tracked-store';
 /** A forged signature takes longer to refuse than a known one to recognise. */
 export const VERSIONS_IN_A_TURN = 50;
 const RECORDS_AT_ONCE = 1000;
-const storedForm = groupMemberSchema.strict();
-const DERIVED_ID_PREFIX = '000gmbr0';
 /** Every Writer can add to them without end. */
 const MAX_REPLACED = 100;
 
@@ -29,18 +24,10 @@ const REPLACED = `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
   ORDER BY createdAt DESC LIMIT ${MAX_REPLACED}`;
 
 /** A properly signed version of a membership, and the change that brought it. */
-export interface SignedVersion {
+export interface SignedVersion extends SignedMembership {
   readonly changeId: string;
   readonly recordId: string;
   readonly createdAt: number;
-  readonly userId: string;
-  readonly role: GroupMemberRole;
-  readonly signedAt: number;
-  readonly signingKey: string;
-  readonly grantedKey: string | undefined;
-  /** See `voiceOf`. */
-  readonly voice: string;
-  readonly deleted: boolean | undefined;
 }
 
 const versionsByStore = new WeakMap<TrackedStore, MembershipVersions>();
@@ -186,18 +173,8 @@ export function signedVersionsIn(
 
 function signedVersionIn(change: Change, groupId: string | undefined): SignedVersion | undefined {
   const { changeId, createdAt, recordId } = change;
-  // What the table cannot keep as it was signed would leave no row of a member who decides on.
-  const row = ignoringIdTimes(() => storedForm.safeParse(foldIfPossible([change]))).data;
-  if (!row || !groupId || row.groupId !== groupId || row.groupMemberId !== recordId) {
-    return undefined;
-  }
-  const { deleted, publicKey: grantedKey, role, signedAt, userId } = row;
-  // Nobody may take the id that a member's row will have.
-  const isDerived = recordId.startsWith(DERIVED_ID_PREFIX);
-  if (isDerived && recordId !== deterministicGroupMemberId(groupId, userId)) return undefined;
-  if (signedAt !== createdAt) return undefined;
-  const signingKey = signedByKey(row);
-  if (!signingKey) return undefined;
-  const grant = { userId, role, signedAt, signingKey, grantedKey, deleted };
-  return { changeId, recordId, createdAt, ...grant, voice: voiceOf(row) };
+  const row = foldIfPossible([change]);
+  const version = row?.groupMemberId === recordId && signedMembershipIn(row, groupId);
+  if (!version || version.signedAt !== createdAt) return undefined;
+  return { ...version, changeId, recordId, createdAt };
 }

@@ -10,6 +10,7 @@ import {
 } from '../../../sdk/data/authority/counted-memberships';
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import { isOver } from '../../../sdk/data/groups/membership';
+import { latestOfEach } from '../../../sdk/data/groups/signed-membership';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
@@ -232,12 +233,7 @@ export function membershipAmong(
   versions: readonly SignedVersion[],
   authority: GroupAuthority,
 ): KnownVersion[] {
-  const latestByVoice = new Map<string, KnownVersion>();
-  for (const version of historyAmong(versions, authority)) {
-    latestByVoice.delete(version.voice); // moves it to the end
-    latestByVoice.set(version.voice, version);
-  }
-  return [...latestByVoice.values()];
+  return latestOfEach(historyAmong(versions, authority));
 }
 
 /** The same with all that each voice has said. */

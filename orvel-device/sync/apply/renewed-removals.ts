@@ -164,7 +164,7 @@ function findFarewells(renewer: Renewer): SignedVersion[] {
     // Whoever has made them a Reader or Writer had not heard of it.
     const isKept = latest?.key === farewell.signingKey && !isOver(latest);
     if (!isKept) {
-      if (authority.signersByKey.has(farewell.signingKey)) return [];
+      if (authority.keys.get(userId) === farewell.signingKey) return [];
       if (latest !== farewell && !findRemovalByEquals(counted, renewer)) return [];
     }
     const isFarewell = (said: SignedVersion) =>
@@ -194,9 +194,15 @@ async function endWordOf(
   const grant = countedWordsOn(leaver.userId, renewer).findLast((version) => !isOver(version));
   const isLeading = (leaders.get(key) ?? None) >= Admin;
   const isWhole = !isLeading || judges.areAllHeardSince(farewell);
-  for (const word of wordsBy(key, known)) {
+  const cameAt = ({ changeId }: SignedVersion) => context.store.log.signedRowCameAt(changeId);
+  // The leaver's clock may have been ahead until then.
+  const isTooLate = (word: SignedVersion) =>
+    word.signedAt > farewell.signedAt && cameAt(word) >= cameAt(farewell);
+  const words = wordsBy(key, known);
+  const idsInVain = new Set(words.filter(isTooLate).map(({ userId }) => userId));
+  for (const word of words) {
     const { changeId, role, userId } = word;
-    if (userId === leaver.userId || word.signedAt > farewell.signedAt) continue;
+    if (userId === leaver.userId || idsInVain.has(userId)) continue;
     const row = await membershipOf(context.dataContext, userId);
     if (!row || countedWordsOn(userId, renewer).at(-1)?.changeId !== changeId) continue;
     if (isOver(word) || isOver(row) || signedByKey(row) === key) continue;
@@ -209,7 +215,7 @@ async function endWordOf(
   const removal = { ...leaver, role: None, deleted: true };
   const formerKeys = await settleOthers(context.dataContext, removal, {
     remove: (row) => members.renewRemoval(row),
-    isInVain: (row) => signedByKey(row) === key && (row.signedAt ?? 0) > farewell.signedAt,
+    isInVain: (row) => signedByKey(row) === key && idsInVain.has(row.userId),
   });
   const guestIds = formerKeys.flatMap((former) => authority.signersByKey.get(former)?.signer ?? []);
   await endUpdatesBy(context.dataContext, [leaver.userId, ...guestIds], { wereAdmins: true });

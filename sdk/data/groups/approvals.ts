@@ -14,21 +14,15 @@ import { endUpdatesBy } from '../packages/end-updates';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
-import { isSignedByUser } from '../users/signing';
-import { changesFor } from './changed-by';
+import { changesFor, type Settlement } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
-import {
-  hasLeft,
-  isAfterRemoval,
-  isEndOfInvite,
-  isForSignersKey,
-  isOver,
-  isRemoval,
-} from './membership';
+import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
 import { takeBackPublicRole } from './public-role';
-import { versionsSourceOf } from './versions-source';
 
 // What members sign counts only while they have the role for it.
+
+export const ENDS_OWN_ROLE =
+  'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
 
 const TAKES_APPROVALS =
   'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
@@ -55,8 +49,8 @@ export async function settleApprovals(
   if (!publicKey) {
     if (await removesMember(group, change)) {
       await endUpdatesBy(group, [change.userId], { wereAdmins: false, decision: ASKED });
-    }
-    return keepMembersAsTheyAre(group, change);
+    } else if (await raisesToAdmin(group, change)) await settleOthers(group, change);
+    return;
   }
   if (change.userId === group.userContext.userId) {
     if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return;
@@ -66,11 +60,13 @@ export async function settleApprovals(
   if (!endsApprovals) {
     if (change.role < GroupMemberRole.Admin)
       await takeBackPublicRole(group, change.userId, publicKey);
-    const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
+    await settleOthers(group, change);
+    const { refused } = await groups.resignAuthority({
+      signedByKey: publicKey,
+      exceptMembers: true,
+    });
     // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
     if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
-    await signBeneathOthers(group, publicKey);
-    await settleOthers(group, change);
     if (change.role < GroupMemberRole.Admin) {
       await endUpdatesBy(group, [change.userId], { wereAdmins: true, decision: ASKED });
     }
@@ -88,51 +84,6 @@ export async function settleApprovals(
   const groupRow = await groups.get(group.dataContextId);
   if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
     await groups.signAndSave(groupRow, UNASKED);
-  }
-}
-
-/** The last that the owner of that key has said of each member, whether or not it counts, with the row that stands. */
-async function* wordsBy(group: DataContext, publicKey: string) {
-  const { members } = authorityTables(group);
-  for (const word of (await versionsSourceOf(members)?.getLatestVersions(publicKey)) ?? []) {
-    if (word.groupId !== group.dataContextId) continue;
-    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
-    if (member) yield { word, member };
-  }
-}
-
-/** For whomever they had let in, and others have removed since: if that falls, they are a member again. */
-async function signBeneathOthers(group: DataContext, publicKey: string): Promise<void> {
-  const { members } = authorityTables(group);
-  const me = await group.userContext.getMe();
-  for await (const { word, member } of wordsBy(group, publicKey)) {
-    if (isOver(word) || !isOver(member) || isSignedByUser(member, me)) continue;
-    if (isForSignersKey(word) || hasLeft(member)) continue;
-    // No more than that: they may have had no right to say it, or have dated it before others led.
-    const role = Math.min(word.role, GroupMemberRole.Writer) as GroupMemberRole;
-    await members.signBeneath(word, { ...word, role }, timeOfTakingBack(word));
-  }
-}
-
-/**
- * What somebody had said of others without the right to it, as before they heard that they were no Admin any more, comes
- * to count once they are one. If it takes the role of the signed-in user, no word of theirs helps, and this throws.
- */
-async function keepMembersAsTheyAre(
-  group: DataContext,
-  { userId, role, deleted, publicKey }: MembershipChange,
-): Promise<void> {
-  const { keys, roles, userRows } = await followerOf(group).current();
-  const held = roles.get(userId) ?? GroupMemberRole.None;
-  if (deleted || role < GroupMemberRole.Admin || role <= held) return;
-  const { members } = authorityTables(group);
-  const key = countedKey(publicKey ?? keys.get(userId), userRows.get(userId));
-  if (!key) return;
-  for await (const { word, member } of wordsBy(group, key)) {
-    const isLater = (word.signedAt ?? 0) > (member.signedAt ?? 0);
-    if (word.userId === userId || !isLater) continue;
-    if (!mayGrant(role, Math.max(word.role, member.role))) continue;
-    await members.signAndSave(member, { writtenAt: timeOfTakingBack(word) });
   }
 }
 
@@ -164,7 +115,9 @@ async function keyLosingRank(
   if (ownRole >= GroupMemberRole.Admin && held === GroupMemberRole.None) {
     const { members } = authorityTables(group);
     const member = await members.findOne({ userId: escapeFilterText(userId) });
-    return member && (hasLeft(member) || !isOver(member)) ? member.publicKey : undefined;
+    const key = countedKey(member?.publicKey, authority.userRows.get(userId));
+    const isByOthers = member && isOver(member) && signedByKey(member) !== key;
+    return isByOthers ? undefined : key;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
   const publicKey = authority.keys.get(userId);
@@ -179,6 +132,15 @@ async function removesMember(group: DataContext, change: MembershipChange): Prom
   const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
   const isMember = held > GroupMemberRole.None && held < GroupMemberRole.Admin;
   return isMember && isRemoval(change) && ownRole >= GroupMemberRole.Admin;
+}
+
+/** What they had said without the right to it, as before they heard that they were no Admin any more, comes to count. */
+async function raisesToAdmin(
+  group: DataContext,
+  { deleted, role, userId }: MembershipChange,
+): Promise<boolean> {
+  const { roles } = await followerOf(group).current();
+  return !deleted && role >= GroupMemberRole.Admin && role > (roles.get(userId) ?? 0);
 }
 
 async function hasApprovals(
@@ -201,45 +163,50 @@ async function hasApprovals(
 /** An Admin can have let in thousands, and each row waits for the disk. */
 const ROWS_IN_A_TURN = 10;
 
-interface Settlement {
-  /** For whoever is in the group on these words alone. */
-  readonly remove?: (row: GroupMember) => Promise<unknown>;
-  /** Whether what was said last of a member falls without a word for it. */
-  readonly isInVain?: (row: GroupMember) => boolean;
-}
-
 /**
- * Signs for the others whose role rests on words that will count no more, so that nobody is back or gets more by that. With
- * `remove`, whoever has nothing else goes, and the rest have what is left. Without it, all keep what they have. Answers the
- * keys of those who will lead no more.
+ * Signs for the others whose role rests on words that will count no more, so that nobody is back or gets more by that.
+ * Answers the keys of those who will lead no more.
  */
 export async function settleOthers(
   group: DataContext,
   change: MembershipChange,
-  { remove, isInVain }: Settlement = {},
+  {
+    remove,
+    isInVain,
+  }: Pick<Settlement, 'isInVain'> & {
+    /** For whoever is in the group on these words alone, if they are to go. */
+    readonly remove?: (row: GroupMember) => Promise<unknown>;
+  } = {},
 ): Promise<readonly string[]> {
   const { members } = authorityTables(group);
-  const { formerLeaders, members: changed } = await changesFor(group, change);
+  const changes = await changesFor(group, change, { letsGo: !!remove, isInVain });
+  if (changes.endsOwnRole) throw new Error(ENDS_OWN_ROLE);
   const pause = pausingEvery(ROWS_IN_A_TURN);
   const going: GroupMember[] = [];
-  for (const { after, before, row, saidAt } of changed) {
+  for (const { granter, key, role, row, saidAt } of changes.members) {
     await pause();
-    if (isInVain?.(row)) continue;
-    // Whoever has left may have given more than anybody could check yet.
-    const role = Math.min(before, row.role) as GroupMemberRole;
+    if (role === undefined) continue;
     if (isOver(row)) await sayEndAgain(members, row);
-    else if (after === GroupMemberRole.None && remove) going.push(row);
-    else if (role > GroupMemberRole.None && (after > role || (after < role && !remove))) {
+    else if (role === GroupMemberRole.None) going.push(row);
+    else {
+      const said = { ...row, role, publicKey: key };
       const writtenAt = timeOfTakingBack({ signedAt: saidAt });
-      await members.signAndSave({ ...row, role }, { writtenAt, isSettled: true });
+      const later = afterGranter({ role, signedAt: saidAt }, granter);
+      await members.signAndSave(said, { writtenAt, ...later, isSettled: true });
     }
+  }
+  for (const { grant, row } of remove ? [] : changes.removed) {
+    await pause();
+    // No more than that: they may have dated it before others led.
+    const role = Math.min(grant.role, GroupMemberRole.Writer) as GroupMemberRole;
+    await members.signBeneath(row, { role, publicKey: grant.key }, timeOfTakingBack(grant));
   }
   // Last, and whoever was let in by one of them before that one, or somebody could be back if the program ended in between.
   for (const row of going.sort((a, b) => (b.signedAt ?? 0) - (a.signedAt ?? 0))) {
     await pause();
     await remove?.(row);
   }
-  return formerLeaders;
+  return changes.formerLeaders;
 }
 
 /** In the user's name, after what it ends, so that it yields to whatever others have decided since. */

@@ -1,35 +1,66 @@
 import type { DataContext } from '../../context/data-context';
-import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
 import { pausingEvery } from '../../util/timers';
 import { asCounted } from '../authority/as-counted';
+import { countedKey } from '../authority/counted-key';
 import {
   countedVersions,
   leadersOf,
   type MembershipVersion,
+  type Roles,
 } from '../authority/counted-memberships';
 import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
-import type { GroupMember, MembershipChange } from './members';
+import { keySucceeds } from '../users/signing';
+import type { MembershipChange } from './members';
 import { isOver, isRemoval } from './membership';
+import { type GroupMember, latestOfEach, signedMembershipIn } from './signed-membership';
 import { versionsSourceOf } from './versions-source';
 
 /** A member whose role rests on words that would count no more, or would come to count. */
 export interface ChangedMember {
   readonly row: GroupMember;
-  /** What they have by the words that count now. Those of an Admin who has left are not in force: see `withoutRolesBy`. */
-  readonly before: GroupMemberRole;
-  readonly after: GroupMemberRole;
+  /** What the signed-in user has to say of them. Without that, what is left stands. */
+  readonly role: GroupMemberRole | undefined;
+  /** Theirs, as far as anybody but those who go can tell. */
+  readonly key: string | undefined;
   /** When the last of these words was said. */
   readonly saidAt: number;
+  /** Whoever has given them what they have. */
+  readonly granter: GroupMember | undefined;
+}
+
+type Said = Pick<MembershipVersion, 'deleted' | 'role' | 'signedAt'>;
+
+/** Somebody whom those who go had let in, and others have removed since. If that falls, they are a member again. */
+export interface RemovedMember {
+  readonly row: GroupMember;
+  readonly grant: MembershipVersion;
+}
+
+interface FoundMember extends ChangedMember {
+  /** Who has said what they have, and what is left. */
+  readonly signingKeys: readonly (string | undefined)[];
+  /** Whether others come to lead, or lead no more, once the user has said it. */
+  readonly altersLeaders: boolean;
+}
+
+export interface Settlement {
+  /** Whoever has nothing else goes, and the rest have what is left. Otherwise, all keep what they have. */
+  readonly letsGo?: boolean;
+  /** Whether what was said last of a member falls without a word for it. */
+  readonly isInVain?: (row: GroupMember) => boolean;
 }
 
 interface Changes {
   readonly members: readonly ChangedMember[];
+  readonly removed: readonly RemovedMember[];
   /** Who would lose the say of an Admin, the one whose role changes among them. */
   readonly formerLeaders: readonly string[];
+  /** Whether the signed-in user would have less to say. */
+  readonly endsOwnRole: boolean;
 }
 
 const { Admin, None } = GroupMemberRole;
@@ -39,66 +70,216 @@ const MEMBERS_IN_A_TURN = 50;
  * What the signed-in user would change for others by that change. Whoever leads follows from all memberships together, and
  * so does this: the words of one person may rest on those of many others.
  */
-export async function changesFor(group: DataContext, change: MembershipChange): Promise<Changes> {
-  const authority = await followerOf(group).current();
-  const { members } = authorityTables(group);
-  const { publicKey: signingKey = '' } = (await group.userContext.getMe()) ?? {};
-  const groupId = group.dataContextId;
-  const rows = await members.list({ groupId });
-  const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
-  const ofGroup = said.filter((version) => version.groupId === groupId); // anybody can send rows of another
-  const versionsByUserId = groupBy(ofGroup, ({ userId }) => userId);
-  const versionsByRow = new Map<GroupMember, MembershipVersion[]>();
-  const pause = pausingEvery(MEMBERS_IN_A_TURN);
-  for (const row of rows) {
-    await pause();
-    versionsByRow.set(row, versionsOfMember(versionsByUserId.get(row.userId) ?? [], authority));
+export async function changesFor(
+  group: DataContext,
+  change: MembershipChange,
+  settlement: Settlement,
+): Promise<Changes> {
+  const forecast = await Forecast.of(group, settlement);
+  forecast.say(change);
+  const settled: ChangedMember[] = [];
+  for (;;) {
+    const { endsOwnRole, found, removed } = await forecast.compare();
+    const pending = found.filter(({ altersLeaders }) => altersLeaders);
+    if (pending.length === 0) {
+      const members = [...settled, ...found];
+      return { members, removed, endsOwnRole, formerLeaders: forecast.formerLeaders() };
+    }
+    // What the user says of these decides in turn about what they have said. First come those who rest on none of the others.
+    const keys = new Set(pending.map(({ key }) => key));
+    const first = pending.filter(
+      ({ key, signingKeys }) => !signingKeys.some((other) => other !== key && keys.has(other)),
+    );
+    for (const member of first.length > 0 ? first : pending) {
+      const { key: publicKey, role = None, row, saidAt } = member;
+      forecast.say({ userId: row.userId, role, publicKey, deleted: role === None }, saidAt + 1);
+      settled.push(member);
+    }
   }
-  const changed = new Map(versionsByRow);
-  for (const [row, versions] of versionsByRow) {
-    if (row.userId !== change.userId) continue;
-    const key = versions.at(-1)?.key;
-    const signedAt = Math.max(Date.now(), ...versions.map((version) => version.signedAt + 1));
-    changed.set(row, [...versions, { ...change, key, signedAt, signingKey }]);
+}
+
+/** Whether the signed-in user has their role only by what that member has said, or those whom that one has made Admins. */
+export async function restsOn(group: DataContext, userId: string): Promise<boolean> {
+  return (await Forecast.of(group, {})).restsOn(userId);
+}
+
+/** Who has which role now, and who would once the signed-in user has said more. */
+class Forecast {
+  readonly #authority: GroupAuthority;
+  readonly #ownId: string;
+  readonly #ownKey: string;
+  readonly #settlement: Settlement;
+  readonly #rowsByUserId: ReadonlyMap<string, GroupMember>;
+  readonly #versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>;
+  readonly #leaders: Roles;
+  #laterLeaders: Roles;
+  /** Of those of whom the user says something. */
+  readonly #laterByUserId = new Map<string, readonly MembershipVersion[]>();
+
+  static async of(group: DataContext, settlement: Settlement): Promise<Forecast> {
+    const authority = await followerOf(group).current();
+    const { members } = authorityTables(group);
+    const me = await group.userContext.getMe();
+    const rows = await members.list({ groupId: group.dataContextId });
+    const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
+    const saidByUserId = groupBy(said, ({ userId }) => userId);
+    const versionsByUserId = new Map<string, readonly MembershipVersion[]>();
+    const pause = pausingEvery(MEMBERS_IN_A_TURN);
+    for (const { userId } of rows) {
+      await pause();
+      versionsByUserId.set(userId, versionsAmong(saidByUserId.get(userId) ?? [], authority));
+    }
+    return new Forecast(
+      authority,
+      group.userContext.userId,
+      me?.publicKey ?? '',
+      settlement,
+      new Map(rows.map((row) => [row.userId, row])),
+      versionsByUserId,
+    );
   }
-  const leaders = leadersOf(authority.founderKey, [...versionsByRow.values()]);
-  const laterLeaders = leadersOf(authority.founderKey, [...changed.values()]);
-  const untouchedIds = [change.userId, group.userContext.userId]; // nobody signs for themselves
-  const changedMembers = [...versionsByRow].flatMap(([row, versions]) => {
-    const counted = countedVersions(versions, leaders);
+
+  private constructor(
+    authority: GroupAuthority,
+    ownId: string,
+    ownKey: string,
+    settlement: Settlement,
+    rowsByUserId: ReadonlyMap<string, GroupMember>,
+    versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>,
+  ) {
+    this.#authority = authority;
+    this.#ownId = ownId;
+    this.#ownKey = ownKey;
+    this.#settlement = settlement;
+    this.#rowsByUserId = rowsByUserId;
+    this.#versionsByUserId = versionsByUserId;
+    this.#leaders = leadersOf(authority.founderKey, [...versionsByUserId.values()]);
+    this.#laterLeaders = this.#leaders;
+  }
+
+  restsOn(userId: string): boolean {
+    const others = [...this.#versionsByUserId].filter(([id]) => id !== userId);
+    const leaders = leadersOf(
+      this.#authority.founderKey,
+      others.map(([, versions]) => versions),
+    );
+    return (leaders.get(this.#ownKey) ?? None) < (this.#leaders.get(this.#ownKey) ?? Admin);
+  }
+
+  say({ userId, publicKey, ...word }: MembershipChange, time?: number): void {
+    const versions = this.#versionsByUserId.get(userId);
+    if (!versions) return; // nobody has said anything of them, nor they
+    const key = countedKey(publicKey, this.#authority.userRows.get(userId)) ?? versions.at(-1)?.key;
+    const signedAt = time ?? Math.max(Date.now(), ...versions.map((one) => one.signedAt + 1));
+    const said = [...versions, { ...word, key, signedAt, signingKey: this.#ownKey }];
+    this.#laterByUserId.set(userId, said.sort(compareSignedAt));
+  }
+
+  /** Finds everybody else whose role rests on other words then. */
+  async compare(): Promise<Pick<Changes, 'endsOwnRole' | 'removed'> & { found: FoundMember[] }> {
+    const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
+    this.#laterLeaders = leadersOf(this.#authority.founderKey, [...later.values()]);
+    const found: FoundMember[] = [];
+    const removed: RemovedMember[] = [];
+    let endsOwnRole = false;
+    const pause = pausingEvery(MEMBERS_IN_A_TURN);
+    for (const [userId, row] of this.#rowsByUserId) {
+      await pause();
+      if (this.#laterByUserId.has(userId)) continue;
+      const versions = this.#versionsByUserId.get(userId) ?? [];
+      const counted = countedVersions(versions, this.#leaders);
+      const before = counted.at(-1);
+      const countedLater = countedVersions(versions, this.#laterLeaders);
+      const left = countedLater.at(-1);
+      if (before === left) {
+        const grant = counted.findLast((word) => !isOver(word));
+        const isByOthers = ![before?.key, this.#ownKey].includes(before?.signingKey);
+        const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
+        if (isByOthers && hasFallen && grant.key !== grant.signingKey) removed.push({ row, grant });
+        continue;
+      }
+      // Nobody signs for themselves.
+      if (userId === this.#ownId) endsOwnRole = roleIn(left) < roleIn(before);
+      else found.push(this.#changed(row, counted, left));
+    }
+    return { found, removed, endsOwnRole };
+  }
+
+  formerLeaders(): readonly string[] {
+    const isFormer = ([key, role]: [string, GroupMemberRole]) =>
+      role >= Admin && (this.#laterLeaders.get(key) ?? None) < Admin;
+    return [...this.#leaders].filter(isFormer).map(([key]) => key);
+  }
+
+  #changed(
+    row: GroupMember,
+    counted: readonly MembershipVersion[],
+    left: MembershipVersion | undefined,
+  ): FoundMember {
     const before = counted.at(-1);
-    const left = countedVersions(versions, laterLeaders).at(-1);
-    if (untouchedIds.includes(row.userId) || before === left) return [];
     // What a removal had ended gives nothing any more, whoever had let them in again.
     const isEnded = counted.some(
       (word) => isRemoval(word) && word.signedAt > (left?.signedAt ?? 0),
     );
     const after = isEnded ? undefined : left;
-    const saidAt = Math.max(row.signedAt ?? 0, before?.signedAt ?? 0, after?.signedAt ?? 0);
-    return { row, before: roleIn(before), after: roleIn(after), saidAt };
-  });
-  const isFormer = ([key, role]: [string, GroupMemberRole]) =>
-    role >= Admin && (laterLeaders.get(key) ?? None) < Admin;
-  const formerLeaders = [...leaders].filter(isFormer).map(([key]) => key);
-  return { members: changedMembers, formerLeaders };
+    const key = keyOf(row, before, after, this.#authority);
+    const role = this.#roleToSay(row, key, before, after);
+    const granter = this.#authority.signersByKey.get(before?.signingKey ?? '')?.signer ?? '';
+    return {
+      row,
+      role,
+      key,
+      saidAt: Math.max(row.signedAt ?? 0, before?.signedAt ?? 0, after?.signedAt ?? 0),
+      granter: this.#rowsByUserId.get(granter),
+      signingKeys: [before?.signingKey, left?.signingKey],
+      altersLeaders:
+        role !== undefined && role !== roleIn(left) && Math.max(role, roleIn(left)) >= Admin,
+    };
+  }
+
+  /** So that nobody is back or gets more. */
+  #roleToSay(
+    row: GroupMember,
+    key: string | undefined,
+    before: MembershipVersion | undefined,
+    after: MembershipVersion | undefined,
+  ): GroupMemberRole | undefined {
+    const { isInVain, letsGo } = this.#settlement;
+    if (isInVain?.(row)) return undefined;
+    const left = after?.key === key ? roleIn(after) : None;
+    if (isOver(row) || (left === None && letsGo)) return None;
+    // Whoever has left may have given more than anybody could check yet: see `withoutRolesBy`.
+    const role = Math.min(roleIn(before), row.role) as GroupMemberRole;
+    if (!key || role === None) return undefined;
+    return left > role || (left < role && !letsGo) ? role : undefined;
+  }
 }
 
-/** Earliest first. */
-function versionsOfMember(
+/** Earliest first. Of those with one date, the lower role counts. */
+function versionsAmong(
   said: readonly GroupMember[],
   authority: GroupAuthority,
 ): MembershipVersion[] {
-  const signed = said.flatMap((version) => {
-    const { deleted, publicKey: grantedKey, role, signedAt = 0, userId } = version;
-    const signingKey = signedByKey(version);
-    return signingKey ? { deleted, grantedKey, role, signedAt, signingKey, userId } : [];
-  });
-  return asCounted(
-    signed.sort((a, b) => a.signedAt - b.signedAt),
-    authority,
-  );
+  const signed = said.flatMap((row) => signedMembershipIn(row, authority.groupId) ?? []);
+  return latestOfEach(asCounted(signed.sort(compareSignedAt), authority));
 }
 
-function roleIn(version: MembershipVersion | undefined): GroupMemberRole {
+/** Whoever goes may have put somebody in under a key of their own, to read on in that one's name. */
+function keyOf(
+  { userId }: GroupMember,
+  before: MembershipVersion | undefined,
+  after: MembershipVersion | undefined,
+  { userRows }: GroupAuthority,
+): string | undefined {
+  const record = userRows.get(userId)?.record;
+  const isProved = !!record && !!before?.key && keySucceeds(record, before.key);
+  return !isProved && after && !isOver(after) && after.key ? after.key : before?.key;
+}
+
+function compareSignedAt(a: Said, b: Said): number {
+  return a.signedAt - b.signedAt || roleIn(b) - roleIn(a);
+}
+
+function roleIn(version: Said | undefined): GroupMemberRole {
   return version && !isOver(version) ? version.role : None;
 }

@@ -16,7 +16,7 @@ import {
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { withKeysOf } from './keys';
-import { type ResignReport, resignGroupAuthority } from './re-sign';
+import { type ResignOptions, type ResignReport, resignGroupAuthority } from './re-sign';
 import { versionsSourceOf } from './versions-source';
 
 export { groupsTableName };
@@ -75,12 +75,15 @@ export class GroupsTable extends Table<Group> {
 
   /** Signs the group's authority rows again as the signed-in user: all, or those of one key. */
   @ProxyClientTableMethodCalls()
-  async resignAuthority(options?: { signedByKey?: string }): Promise<ResignReport> {
+  async resignAuthority(
+    options?: Pick<ResignOptions, 'exceptMembers' | 'signedByKey'>,
+  ): Promise<ResignReport> {
     if (!this.groupId) {
       throw new Error('Re-sign a group from its own context, not the personal context');
     }
     const groupContext = await dataContextOfTable(this);
-    return resignGroupAuthority(groupContext, { signedByKey: options?.signedByKey });
+    const { exceptMembers, signedByKey } = options ?? {};
+    return resignGroupAuthority(groupContext, { exceptMembers, signedByKey });
   }
 
   override async delete(idOrGroup: string | Group, options?: DeleteOptions): Promise<void> {

@@ -1,10 +1,8 @@
-import { z } from 'zod';
 import { dataContextOfTable } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
-import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type {
@@ -42,32 +40,18 @@ import {
 } from '../signing/signed-save';
 import { currentWriteTime } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
-import { settleApprovals, takesApprovals } from './approvals';
+import { ENDS_OWN_ROLE, settleApprovals, takesApprovals } from './approvals';
+import { restsOn } from './changed-by';
 import { isForSignersKey, isOver, markedAsReturn } from './membership';
+import { type GroupMember, groupMemberSchema } from './signed-membership';
 import { pastVersionsOf, versionsOf, versionsSourceOf } from './versions-source';
 
-export { groupMembersTableName };
-
-export const groupMemberSchema = z.object({
-  groupMemberId: zodPeerId,
-  groupId: zodPeerId,
-  userId: zodPeerId,
-  role: z.nativeEnum(GroupMemberRole),
-  /** The role counts only for this key, or for one that it handed over to. */
-  publicKey: z.string().optional(),
-  signature: z.string(),
-  signedAt: z.number().optional(),
-  deleted: z.boolean().optional(),
-});
-export type GroupMember = z.infer<typeof groupMemberSchema>;
+export { type GroupMember, groupMemberSchema, groupMembersTableName };
 
 const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
   '@orvel-app/orvel-sdk/group-member-signing',
   'Group member signing must be enabled to sign and save group members. Call GroupMembersTable.enableGroupMemberSigning(fn) to enable it.',
 );
-
-export const ENDS_OWN_ROLE =
-  'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
 
 /** For whoever is about to give a role to somebody whom the group knows by a key that may not be lost. */
 export function otherKeyQuestion(name: string): string {
@@ -109,7 +93,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     { endsApprovals, isSettled, ...options }: MembershipSaveOptions = {},
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
-    if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
+    if (!isSettled && (await this.endsOwnRole(member))) throw new Error(ENDS_OWN_ROLE);
     if (this.groupId && !isSettled) {
       await settleApprovals(await dataContextOfTable(this), member, endsApprovals);
     }
@@ -151,7 +135,8 @@ export class GroupMembersTable extends Table<GroupMember> {
     const ownUserId = await signedInUserId(this);
     const isLeaving = userId === ownUserId && role <= GroupMemberRole.None;
     if (!this.groupId || isLeaving) return false;
-    const authority = await followerOf(await dataContextOfTable(this)).current();
+    const group = await dataContextOfTable(this);
+    const authority = await followerOf(group).current();
     const held = authority.roles.get(userId) ?? GroupMemberRole.None;
     if (isFounder(authority, ownUserId) || held < GroupMemberRole.Admin) return false;
     if (readmitsFounder(authority, change)) return false;
@@ -160,7 +145,9 @@ export class GroupMembersTable extends Table<GroupMember> {
       role: { $gte: GroupMemberRole.Admin },
     });
     const adminsByUserId = new Map(admins.map((admin) => [admin.userId, admin]));
-    return chainOfGrants(ownUserId, adminsByUserId, authority).has(userId);
+    // Others may have let them in as well.
+    const mayRest = chainOfGrants(ownUserId, adminsByUserId, authority).has(userId);
+    return mayRest && restsOn(group, userId);
   }
 
   /** Whether members or apps would go with the role that this change takes away. */

@@ -5,19 +5,15 @@ import type { TableDefinitionRecord } from '../../orm/table/definitions';
 import type { Table } from '../../orm/table/table';
 import type { DataFilter, Row, SaveOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
-import { GroupMemberRole } from '../../system/levels';
 import { errorMessage } from '../../util/errors';
 import { nextTurn } from '../../util/timers';
-import { followerOf } from '../authority/followers';
-import { groupSigner } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { SignedPackageTable } from '../signing/signed-package-table';
 import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
 import { TableDefinitions } from '../table-definitions';
-import { afterGranter } from './approvals';
-import { GroupMembers } from './members';
+import { type GroupMember, GroupMembers } from './members';
 import { isForSignersKey } from './membership';
 
 export interface ResignReport {
@@ -34,6 +30,7 @@ export interface ResignOptions {
   secretKey?: string;
   /** The signatures of rows that stay as they are. */
   except?: ReadonlySet<string>;
+  exceptMembers?: boolean;
 }
 
 type AuthorityTable<T extends SignedRow> = Table<T> & {
@@ -46,7 +43,7 @@ const ROWS_BETWEEN_PAUSES = 10;
 /** Signs again the rows that say who may do what in a group. A refused row does not stop the rest. */
 export async function resignGroupAuthority(
   groupContext: DataContext,
-  { secretKey, ...wanted }: ResignOptions = {},
+  { exceptMembers, secretKey, ...wanted }: ResignOptions = {},
 ): Promise<ResignReport> {
   const { groupId } = groupContext;
   if (!groupId) throw new Error('resignGroupAuthority needs a group context');
@@ -57,36 +54,24 @@ export async function resignGroupAuthority(
     table: AuthorityTable<T>,
     filter: DataFilter,
     forHostSigner = (row: T): T => row,
-    dated: (row: T) => SaveOptions = () => ({}),
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
     await resignEach(table, await table.list(filter), wanted, report, async (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
-        : table.signAndSave(forHostSigner(row), { ...options, ...dated(row) }),
+        : table.signAndSave(forHostSigner(row), options),
     );
   }
 
   await resignTable(authorityTables(groupContext).groups, { groupId });
-  const authority = await followerOf(groupContext).current();
-  const admins = await GroupMembers(groupContext).list({ role: { $gte: GroupMemberRole.Admin } });
-  await resignTable(
-    GroupMembers(groupContext),
-    { groupId },
-    // Without its key, the grant is made again for the one that the member has now.
-    (member) => {
-      const isOwn = member.userId === groupContext.userContext.userId;
-      if (!isOwn && isForSignersKey(member))
-        throw new Error('This role is for the key of its giver');
-      const { publicKey: _granted, ...row } = member;
-      return row;
-    },
-    (row) => {
-      const signer = groupSigner(authority, row)?.signer;
-      const granter = admins.find(({ userId }) => userId === signer);
-      return afterGranter(row, granter);
-    },
-  );
+  // Without its key, the grant is made again for the one that the member has now.
+  const forPresentKey = (member: GroupMember) => {
+    const isOwn = member.userId === groupContext.userContext.userId;
+    if (!isOwn && isForSignersKey(member)) throw new Error('This role is for the key of its giver');
+    const { publicKey: _granted, ...row } = member;
+    return row;
+  };
+  if (!exceptMembers) await resignTable(GroupMembers(groupContext), { groupId }, forPresentKey);
   await resignTable(Packages(groupContext), {});
   await resignTable(PackageVersions(groupContext), {});
   return report;

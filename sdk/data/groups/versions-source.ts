@@ -7,8 +7,8 @@ export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
   /** The same, and what they have replaced since. */
   getPastVersions(recordId: string): Promise<T[]>;
-  /** What everybody has said last of each row, or only the owner of that key, also where it was refused. */
-  getLatestVersions(publicKey?: string): Promise<T[]>;
+  /** What everybody has said last of each row, also where it does not count. */
+  getLatestVersions(): Promise<T[]>;
   /** Adds a signed one that others have overruled already. The row stays as it is. */
   addEarlierVersion(row: T): Promise<void>;
 }

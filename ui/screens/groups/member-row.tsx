@@ -1,6 +1,6 @@
 import type { DataContext } from '../../../sdk/context/data-context';
+import { ENDS_OWN_ROLE } from '../../../sdk/data/groups/approvals';
 import {
-  ENDS_OWN_ROLE,
   GroupMembers,
   type MembershipSaveOptions,
   otherKeyQuestion,

@@ -1,0 +1,198 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { getUserAccessLevel } from '../../../sdk/data/authority/authority';
+import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
+import { writeResolvedUserKey } from '../../../sdk/data/users/users';
+import { type AccessLevel, GroupMemberRole } from '../../../sdk/system/levels';
+import { newid } from '../../../sdk/util/ids';
+import { openGroupStore } from '../../../test/support/group-store';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  identityOf,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  rotated,
+  signedMembership,
+} from '../../../test/support/people';
+import { converge, membershipChange } from '../../../test/support/synced-stores';
+
+const { None, Reader, Writer, Admin } = GroupMemberRole;
+const HOUR_MS = 3_600_000;
+const NO_ROLE = 20.5 as GroupMemberRole;
+const OUT = { deleted: true };
+
+type Name = 'ben' | 'mo' | 'cat' | 'dan' | 'gus' | 'thief';
+type Said = [by: Name, member: Name, role: GroupMemberRole, changes?: Partial<GroupMember>];
+
+/** Ann, the founder, has let in Ben and Mo as Admins, Dan as a Writer and Gus as a Reader. Then the rest is said. */
+const histories: [about: string, said: Said[], goes: Name, left: Partial<Record<Name, number>>][] =
+  [
+    [
+      'who had put a member under a key of their own',
+      [['mo', 'thief', Writer]],
+      'mo',
+      { dan: Writer, thief: None },
+    ],
+    [
+      'who had given a member another role under a key of their own',
+      [['mo', 'thief', Reader]],
+      'mo',
+      { dan: Reader, thief: None },
+    ],
+    [
+      'who had removed a member under a second id and let them in again',
+      [
+        ['mo', 'dan', None, { ...OUT, groupMemberId: newid() }],
+        ['mo', 'dan', Writer],
+      ],
+      'mo',
+      { dan: Writer },
+    ],
+    [
+      'who had given somebody a role that there is not, or a role without a key',
+      [
+        ['mo', 'dan', NO_ROLE],
+        ['mo', 'gus', Reader, { publicKey: '' }],
+      ],
+      'mo',
+      { mo: None, dan: Writer, gus: Reader },
+    ],
+    [
+      'whose guest had made them an Admin once more',
+      [
+        ['mo', 'cat', Admin],
+        ['cat', 'mo', Admin],
+      ],
+      'mo',
+      { mo: None, dan: Writer },
+    ],
+    [
+      'who had removed the Admin on whose word somebody had removed a member',
+      [
+        ['ben', 'cat', Admin],
+        ['cat', 'dan', Admin],
+        ['dan', 'gus', None, OUT],
+        ['mo', 'dan', Admin],
+        ['mo', 'cat', None, OUT],
+      ],
+      'mo',
+      { cat: None, gus: None },
+    ],
+  ];
+
+for (const endsApprovals of [false, true]) {
+  test(`an Admin can be removed, and nobody else has more or less by that${endsApprovals ? ', also if their guests go' : ''}`, async (t) => {
+    const startedAt = Date.now();
+    let hour = 0;
+    t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+    for (const [about, said, goes, left] of histories) {
+      const ann = await openPerson('Ann');
+      const dan = newIdentity('Dan');
+      const people: Record<Name, Identity> = {
+        ...{ ben: newIdentity('Ben'), mo: newIdentity('Mo'), cat: newIdentity('Cat') },
+        ...{ dan, gus: newIdentity('Gus'), thief: newIdentity('Dan', dan.userId) },
+      };
+      const group = await foundGroup(ann);
+      const groupId = group.dataContextId;
+      for (const [name, role] of [
+        ['ben', Admin],
+        ['mo', Admin],
+        ['dan', Writer],
+        ['gus', Reader],
+      ] as const) {
+        hour++;
+        await addMember(group, people[name], role);
+      }
+      const store = await openGroupStore(ann, groupId);
+      const { dataContext } = store;
+      for (const [by, member, role, changes] of said) {
+        hour++;
+        const word = signedMembership(groupId, people[by], people[member], role, changes);
+        await store.receive([membershipChange(word)], people[by].user);
+      }
+      hour++;
+      const members = GroupMembers(dataContext);
+      const row = (await members.findOne({ userId: people[goes].userId }))!;
+      await members.signAndSave({ ...row, role: None, ...OUT }, { endsApprovals });
+      await store.sync.settle();
+      const levels: Partial<Record<Name, AccessLevel>> = {};
+      for (const name of Object.keys(left) as Name[]) {
+        const { keys, userId } = people[name];
+        levels[name] = await getUserAccessLevel(dataContext, userId, keys.publicKey);
+      }
+      assert.deepEqual(levels, left, about);
+    }
+  });
+}
+
+test('whomever an Admin had removed stays out once that Admin has left, and they remove nobody any more', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  for (const [about, behindMs, hasNewKey, isBack] of [
+    ['under a clock that is behind', 3 * HOUR_MS, false, false],
+    ['while a Reader has come under their key', 0, false, false],
+    ['with a new key, and is back as a Reader', 0, true, true],
+  ] as const) {
+    const ann = await openPerson('Ann');
+    const mo = newIdentity('Mo');
+    const [gus, hal, ivy] = [newIdentity('Gus'), newIdentity('Hal'), newIdentity('Ivy')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const letIn = async (member: Identity, role: GroupMemberRole) => {
+      hour++;
+      await addMember(group, member, role);
+    };
+    for (const one of [gus, hal, ivy]) await letIn(one, Reader);
+    if (isBack) await letIn(newIdentity('Ben'), Admin); // away, so nothing is settled yet
+    await letIn(mo, Admin);
+    if (!isBack && !behindMs)
+      await letIn(identityOf({ userId: newid(), name: 'Zed' }, mo.keys), Reader);
+    const store = await openGroupStore(ann, groupId);
+    const signer = hasNewKey ? rotated(mo) : mo;
+    if (hasNewKey) await writeResolvedUserKey(store.dataContext, signer.user);
+    const remove = async (member: Identity, changes: Partial<GroupMember> = {}) => {
+      const word = signedMembership(groupId, signer, member, None, { ...OUT, ...changes });
+      await store.receive([membershipChange(word)], ivy.user);
+      await store.sync.settle();
+    };
+    hour += 4;
+    await remove(gus);
+    hour += 1;
+    await remove(mo, { publicKey: mo.keys.publicKey, signedAt: Date.now() - behindMs });
+    const members = GroupMembers(store.dataContext);
+    const { deleted: _, ...row } = (await members.findOne({ userId: mo.userId }))!;
+    hour++;
+    if (isBack) await members.signAndSave({ ...row, role: Reader });
+    hour++;
+    await remove(hal);
+    const roles = [mo, gus, hal].map(({ userId }) => members.roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [isBack ? Reader : None, None, Reader], about);
+  }
+});
+
+test('an Admin can remove another who has signed for them once more, but not the one who alone had let them in', async () => {
+  const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Mo')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await addMember(group, mo, Admin);
+  await joinGroup(group, ben, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  const members = GroupMembers(b.dataContext);
+  const removal = { userId: mo.userId, role: None, ...OUT };
+  let signedAt = Date.now() + 2000; // just after the grant, or later
+  for (const [by, role, changes, endsOwnRole] of [
+    [mo, Admin, {}, false],
+    [ann, None, OUT, false],
+    [mo, Admin, { deleted: false }, true],
+  ] as const) {
+    const word = signedMembership(groupId, by, ben, role, { ...changes, signedAt });
+    await b.receive([membershipChange(word)], mo.user);
+    signedAt += 10;
+    assert.equal(await members.endsOwnRole(removal), endsOwnRole);
+  }
+});
