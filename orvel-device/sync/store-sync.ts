@@ -20,6 +20,7 @@ import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
 import { takeBackCarriedOpening } from './apply/carried-opening';
 import { noteReading } from './apply/heard-since';
+import { keepGroupRowOfLeavers } from './apply/leavers-group-row';
 import { nextKeysIn } from './apply/next-keys';
 import { renewRemovals } from './apply/renewed-removals';
 import { Retries } from './apply/retries';
@@ -190,6 +191,10 @@ export class StoreSync {
     await this.#run('settle', async () => {
       this.#isSettleQueued = false;
       await this.#retries.run(pause);
+      // First, as their farewells are signed again below.
+      await keepGroupRowOfLeavers(this.#context).catch((error) =>
+        this.#report("signing again for a former Admin's change of the group", error),
+      );
       await renewRemovals(this.#context).catch((error) =>
         this.#report('signing a removal again', error),
       );

@@ -1,0 +1,60 @@
+import type { DataContext } from '../../../sdk/context/data-context';
+import { signedByKey } from '../../../sdk/crypto/signatures';
+import { authorityOf } from '../../../sdk/data/authority/authority';
+import { type Group, Groups } from '../../../sdk/data/groups/groups';
+import { membershipOf } from '../../../sdk/data/groups/members';
+import { hasLeft } from '../../../sdk/data/groups/membership';
+import { opened } from '../../../sdk/data/groups/public-role';
+import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
+import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import type { TrackedStore } from '../../store/tracked-store';
+import type { SyncContext } from '../context';
+import { MembershipVersions } from './membership-versions';
+
+/**
+ * What an Admin has signed for the group falls once they leave, and what it had replaced stands again: the name from
+ * before, or that the group is open to strangers. Nobody has decided that, so the other Admins' devices sign for what was
+ * there. They open the group to nobody, as its opening rests on the word of whoever has a say.
+ */
+export async function keepGroupRowOfLeavers({ dataContext, store }: SyncContext): Promise<void> {
+  const { groupId } = store;
+  const { userContext } = dataContext;
+  // To ask for its rows would open a group again that the user has just removed.
+  if (!groupId || userContext.groupDataContexts.get(groupId) !== dataContext) return;
+  const groups = Groups(dataContext);
+  const stored = await groups.get(groupId);
+  const { Admin, None } = GroupMemberRole;
+  const { roles } = await authorityOf(dataContext);
+  if (!stored || (roles.get(userContext.userId) ?? None) < Admin) return;
+  const versions = await pastVersionsOf(groups, groupId);
+  const fallen = versions
+    .filter((version) => timeOf(version) > timeOf(stored))
+    .sort((a, b) => timeOf(b) - timeOf(a));
+  for (const version of fallen) {
+    const isOfFounder = version.founderUserId !== stored.founderUserId; // only they can name another
+    if (isOfFounder || !(await isOfLeaver(version, dataContext, store))) continue;
+    const isOpener = (version.publicRole ?? None) > (stored.publicRole ?? None);
+    const kept = isOpener ? opened(version, stored) : version;
+    await groups.signAndSave(kept, { writtenAt: timeOfTakingBack(version) });
+    return;
+  }
+}
+
+/** Whether whoever signed it has left since by their own word. */
+async function isOfLeaver(
+  version: Group,
+  group: DataContext,
+  store: TrackedStore,
+): Promise<boolean> {
+  const { userIdsByKey } = await MembershipVersions.of(store);
+  for (const userId of userIdsByKey.get(signedByKey(version) ?? '') ?? []) {
+    const member = await membershipOf(group, userId);
+    if (member && hasLeft(member) && timeOf(version) <= timeOf(member)) return true;
+  }
+  return false;
+}
+
+function timeOf({ signedAt = 0 }: Pick<Group, 'signedAt'>): number {
+  return signedAt;
+}
