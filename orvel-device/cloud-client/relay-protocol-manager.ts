@@ -35,7 +35,7 @@ export class RelayProtocolManager implements ProtocolManager {
   async connect(device: KnownDevice, reason: string): Promise<void> {
     const connections = this.#connections;
     const cloud = connections.cloudServer.current;
-    if (!cloud || connections.getLink(device.deviceId)) return;
+    if (!cloud || connections.getLinkTo(device)) return;
     const ticket = await cloud.call(RELAY_TICKET_CALL, toDeviceAddress(device));
     if (!ticket || !(await connections.carriedMessages.ask(device, JOIN_TOPIC, ticket))) return;
 

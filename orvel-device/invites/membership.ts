@@ -182,7 +182,7 @@ export async function join(context: InviteContext, approval: GroupApproval): Pro
       AS_FIRST_NOTE,
     );
   }
-  network.networkManager.connectToDevice(deviceId).catch((error) => {
+  network.networkManager.connectToDevice(deviceId, userId).catch((error) => {
     if (!userContext.disposed) console.error('[invites] dialling the approver failed', error);
   });
 }

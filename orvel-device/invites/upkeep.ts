@@ -114,7 +114,7 @@ async function acceptIfHere({ rows, userContext }: InviteContext, inviteId: stri
   const { userId } = counterpart;
   const devices = await Devices(userContext.userDataContext).list({ userId });
   const isReadSince = devices.some(
-    ({ deviceId }) => (store?.checkpoints.get(deviceId) ?? 0) > createdAt.getTime(),
+    (device) => (store?.checkpoints.positionOf(device) ?? 0) > createdAt.getTime(),
   );
   if (isReadSince) await rows.resolve(row, 'accepted', {}, UNASKED);
 }

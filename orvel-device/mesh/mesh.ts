@@ -37,7 +37,8 @@ export class Mesh {
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
       hasHeardAdmins: (groupId) => this.heard.hasFromAnyAdmin(groupId),
-      isPartner: (storeId, deviceId) => elections.isPartner(storeId, deviceId),
+      isPartner: (storeId, deviceId) =>
+        elections.isPartner(storeId, deviceId) || isShownByTwo(manager, deviceId),
     });
     this.elections = elections;
     this.syncEngine = syncEngine;
@@ -94,4 +95,9 @@ export class Mesh {
       console.error('Could not catch up with the other devices:', error);
     });
   }
+}
+
+/** The elections know the second of them by another id. */
+function isShownByTwo(manager: ConnectionManager, deviceId: string): boolean {
+  return manager.getLinks().filter(({ device }) => device.deviceId === deviceId).length > 1;
 }

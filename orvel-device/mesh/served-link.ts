@@ -56,7 +56,7 @@ export class ServedLink implements Neighbour {
     );
     const router = createUserContextContractProviderRouter(
       connectionContractTransport(connection),
-      { userContext, remoteIdentity: { deviceId, userId, publicKey, publicBoxKey } },
+      { userContext, remoteIdentity: { deviceId: link.deviceId, userId, publicKey, publicBoxKey } },
     );
     this.#attachments = [this.#sync, chunks, router];
   }

@@ -18,7 +18,10 @@ export async function callOnDevice<Shape extends ContractShape, Answer>(
   call: (consumer: ContractConsumer<Shape>) => Promise<Answer>,
 ): Promise<Answer> {
   const connectionManager = await connectionManagerPromise;
-  const connection = connectionManager.getDeviceConnection(deviceId);
+  const link = dataContextId
+    ? await connectionManager.findLinkIn(dataContextId, deviceId)
+    : connectionManager.getLink(deviceId);
+  const connection = link?.connection;
   if (!connection?.verified) throw new Error(`Device is not directly connected: ${deviceId}`);
   const { userContext } = connectionManager;
   const direct = connectionContractTransport(connection);

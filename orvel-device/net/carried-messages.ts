@@ -120,10 +120,16 @@ export class CarriedMessages {
 
   async #carry(from: DeviceLink, request: unknown): Promise<unknown> {
     const { to, box } = carrySchema.parse(request);
-    const target = this.#manager.getLink(to);
-    if (!target?.sharedStoreIds.some((id) => from.sharedStoreIds.includes(id))) return undefined;
-    if (target === from) return undefined;
-    return call(target, DELIVER_CALL, box).catch(() => undefined);
+    const isMeant = (link: DeviceLink) =>
+      link.device.deviceId === to &&
+      link !== from &&
+      link.sharedStoreIds.some((id) => from.sharedStoreIds.includes(id));
+    // Another can show the same id, and has no answer: only the device that is meant can open the box.
+    const answers = this.#manager
+      .getLinks()
+      .filter(isMeant)
+      .map(async (link) => dataBoxSchema.parse(await call(link, DELIVER_CALL, box)));
+    return Promise.any(answers).catch(() => undefined);
   }
 
   async #answer(box: unknown): Promise<DataBox | undefined> {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
+import type { DataContext } from '../../sdk/context/data-context';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
@@ -20,6 +21,7 @@ import {
   addMember,
   foundGroup,
   type Identity,
+  joinGroup,
   newIdentity,
   rotated,
 } from '../../test/support/people';
@@ -27,6 +29,7 @@ import { holdSteadyClock } from '../../test/support/process-clock';
 import { PING_INTERVAL_MS, STRANGER_GRACE_MS } from './connection-manager';
 import { PING_TIMEOUT_MS } from './device-link';
 import { countUsedSlots } from './link-capacity';
+import { publishReachability } from './reachability';
 
 async function ownDevices(t: TestContext, user = newIdentity()) {
   captureConsole(t);
@@ -263,7 +266,7 @@ test('a stranger is noted, sent nothing and closed after a minute, unless an inv
   assert.deepEqual([link.closeIntent, ...isKept], ['stranger', true, true]);
 });
 
-test("a stranger who came first under a device's id gives way to its owner, and cannot come back", async (t) => {
+test("a stranger who came first under a device's id gives way to its owner, and cannot take its place again", async (t) => {
   const [laptop, desk] = await ownDevices(t);
   const stranger = await openDevice(t, 'Stranger', { deviceId: laptop.deviceId });
   await stranger.connectTo(desk);
@@ -271,12 +274,55 @@ test("a stranger who came first under a device's id gives way to its owner, and 
   await laptop.connectTo(desk);
   await eventually(() => assert.equal(desk.linkTo(laptop)?.device.userId, laptop.userId));
   await eventually(() => assert.equal(stranger.linkTo(desk), undefined)); // else it takes that one
-  await assert.rejects(stranger.connectTo(desk), { error: 'Untrusted connection' });
+  await stranger.connectTo(desk);
+  await eventually(() => assert.equal(desk.connectionManager.getLinks().length, 2));
+  assert.equal(desk.linkTo(laptop)?.device.userId, laptop.userId);
   const [ownStore] = await desk.connectionManager.directory.listStores();
   assert.deepEqual(
     ownStore?.devices.map(({ deviceId }) => deviceId),
     [laptop.deviceId],
   );
+});
+
+test("whoever comes first under the id of a member's device neither keeps that out nor gets what is meant for it", async (t) => {
+  captureConsole(t);
+  for (const [standing, claims] of [
+    ['a contact', false],
+    ['a member of the same group', false],
+    ['a member of another group', true],
+  ] as const) {
+    const [host, ben] = [await openDevice(t, 'Host'), await openDevice(t, 'Ben')];
+    const eve = await openDevice(t, 'Eve', { deviceId: ben.deviceId });
+    const [team, chess] = [await foundGroup(host), await foundGroup(host)];
+    if (standing === 'a contact') {
+      await Users(host.personal).save({ ...eve.user });
+      await setUserTrustLevel(eve.userId, TrustLevel.Known, host.personal);
+    } else await addMember(claims ? chess : team, eve, GroupMemberRole.Writer);
+    const claim = (store: DataContext, { localDevice }: TestDevice) =>
+      publishReachability(store, localDevice, { addresses: [], protocols: [] });
+    if (claims) await claim(chess, eve);
+    await eve.connectTo(host);
+    await joinGroup(team, ben, GroupMemberRole.Writer);
+    await claim(team, ben);
+    await ben.connectTo(host);
+
+    const { connectionManager } = host;
+    const toBen = { ...ben, publicKey: ben.keys.publicKey };
+    const link = await eventually(() => {
+      const found = connectionManager.getLinkTo(toBen);
+      assert.deepEqual(found?.sharedStoreIds, [team.dataContextId], standing);
+      return found;
+    });
+    await eve.connectTo(host); // Ben may have taken her place
+    assert.ok(link?.isOpen, standing);
+    const named = await connectionManager.findLinkIn(team.dataContextId, ben.deviceId);
+    assert.equal(named, link, standing);
+    link?.connection.closeLocal();
+    await eventually(async () => {
+      const left = await connectionManager.findLinkIn(team.dataContextId, ben.deviceId);
+      assert.equal(left, undefined, standing);
+    });
+  }
 });
 
 test("a stranger's silent links under a guest's device id do not keep the guest waiting", async (t) => {

@@ -12,6 +12,7 @@ import { SHARED_DEVICE_ID_CALL } from '../../sdk/services/shared-device-id';
 import { TrustLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { deepEqual } from '../../sdk/util/deep-equal';
+import { secondDeviceId } from '../../sdk/util/ids';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { Listeners } from '../../sdk/util/listeners';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
@@ -146,6 +147,22 @@ export class ConnectionManager {
     return this.#linksByDeviceId.get(deviceId);
   }
 
+  /** For what is about a store: to the device of whoever has signed for that id there, whatever others show. */
+  async findLinkIn(storeId: string, deviceId: string): Promise<DeviceLink | undefined> {
+    const ownerId = await this.directory.findOwnerIn(storeId, deviceId);
+    if (!ownerId) return this.getLink(deviceId);
+    const theirs = this.getLinks().filter(
+      ({ device }) => device.deviceId === deviceId && device.userId === ownerId,
+    );
+    return theirs.find((link) => !link.isStranger) ?? theirs[0];
+  }
+
+  /** By whose the device is, whatever others show its id. */
+  getLinkTo(device: Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>): DeviceLink | undefined {
+    const links = this.getLinks().filter((link) => link.isTo(device));
+    return links.find((link) => link.isOwnedAs(device)) ?? links[0];
+  }
+
   /** All links, or those that share the store. */
   getLinks(storeId?: string): DeviceLink[] {
     const links = [...this.#linksByDeviceId.values()];
@@ -225,7 +242,7 @@ export class ConnectionManager {
       void link.close('failed');
       throw error;
     }
-    return this.getLink(link.deviceId);
+    return this.getLinkTo(link.device);
   }
 
   async removeConnection(connection: Connection): Promise<void> {
@@ -280,8 +297,8 @@ export class ConnectionManager {
 
   /** The device's earlier link counts too: this one may wait a whole ping to take its place. */
   #linkOf({ verified, remoteDeviceInfo }: Connection): DeviceLink | undefined {
-    const link = verified ? this.getLink(remoteDeviceInfo.deviceId) : undefined; // else only a claim
-    return link?.device.publicKey === remoteDeviceInfo.publicKey ? link : undefined;
+    const link = verified ? this.getLinkTo(remoteDeviceInfo) : undefined; // else only a claim
+    return link?.isOwnedAs(remoteDeviceInfo) ? link : undefined;
   }
 
   #payerOf(connection: Connection, source: string): Payer {
@@ -296,7 +313,7 @@ export class ConnectionManager {
 
   async #admit(link: DeviceLink): Promise<void> {
     if (!link.isOpen) return link.close('refused');
-    const earlier = this.getLink(link.deviceId);
+    const earlier = this.getLinkTo(link.device);
     if (earlier?.connection === link.connection) return;
     if (link.deviceId === this.localDevice.deviceId) {
       await this.sharedDeviceId.meet(link);
@@ -313,19 +330,29 @@ export class ConnectionManager {
     }
 
     Object.assign(link, await this.#readSharing(link));
-    // Anybody can claim another device's id, and be here first. Whoever shares a store has since
-    // been rated as its owner, and of two strangers neither may lock the other out.
-    const rival = this.getLink(link.deviceId);
-    const isOfOther = rival && !rival.isOwnedAs(link.device);
-    if (isOfOther && link.isStranger && !rival.isStranger) return link.close('refused');
+    link.deviceId = await this.#idFor(link);
     if (!link.isOpen || this.onDisposed()) return link.close('disposed');
-    if (rival) void this.#drop(rival, 'duplicate');
+    const formers = this.getLinks().filter(
+      ({ deviceId, device }) =>
+        deviceId === link.deviceId ||
+        (device.deviceId === link.device.deviceId && link.isOwnedAs(device)),
+    );
+    for (const former of formers) void this.#drop(former, 'duplicate');
     if (this.#linksByDeviceId.size >= this.MAX_CONNECTIONS) {
       const dropped = chooseLinkToDrop(this.getLinks(), link, this.election);
       if (dropped === link) return link.close('full');
       void this.#drop(dropped, 'full');
     }
     this.#open(link);
+  }
+
+  /** Anybody can show another device's id, and be here first. Nobody is kept out by that, and no call for it goes astray. */
+  async #idFor(link: DeviceLink): Promise<string> {
+    const { device } = link;
+    const owner = await this.directory.findDevice(device.deviceId);
+    const rival = this.getLink(device.deviceId);
+    const isFree = owner ? link.isTo(owner) : !rival || rival.isOwnedAs(device);
+    return isFree ? device.deviceId : secondDeviceId(device);
   }
 
   #open(link: DeviceLink): void {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type DeviceState, planConnections } from './connection-plan';
+import { deviceKeyOf } from './store-directory';
 
 const CONNECTED: DeviceState = { phase: 'connected', failures: 0 };
 const DIALLING: DeviceState = { phase: 'dialling', failures: 0 };
@@ -23,8 +24,11 @@ function plan(stores: string[], states: Record<string, DeviceState> = {}, freeSl
       storeId,
       devices: devices.filter(({ deviceId }) => storeId.includes(deviceId)),
     })),
-    stateOf: (deviceId) => states[deviceId] ?? { phase: 'due', failures: 0 },
-    sharersOf: (storeId) => [...storeId].filter((deviceId) => states[deviceId] === CONNECTED),
+    stateOf: ({ deviceId }) => states[deviceId] ?? { phase: 'due', failures: 0 },
+    sharersOf: (storeId) =>
+      devices
+        .filter(({ deviceId }) => storeId.includes(deviceId) && states[deviceId] === CONNECTED)
+        .map(deviceKeyOf),
   });
   return { dialled: toDial.map((device) => device.deviceId).join(''), coverage };
 }

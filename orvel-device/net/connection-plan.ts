@@ -1,5 +1,5 @@
 import { CONNECTIONS_PER_STORE } from './link-capacity';
-import type { KnownDevice, StoreDevices } from './store-directory';
+import { deviceKeyOf, type KnownDevice, type StoreDevices } from './store-directory';
 
 export interface DeviceState {
   /** "waiting" is between two tries. */
@@ -11,8 +11,8 @@ export interface PlanInput {
   localDeviceId: string;
   stores: readonly StoreDevices[];
   freeSlots: number;
-  stateOf(deviceId: string): DeviceState;
-  /** The connected devices that share the store. */
+  stateOf(device: KnownDevice): DeviceState;
+  /** The connected devices that share the store, by `deviceKeyOf`. */
   sharersOf(storeId: string): readonly string[];
 }
 
@@ -41,12 +41,12 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     const connectedDevices = sharersOf(storeId).length;
     const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
     const underWay = devices.filter(
-      (device) => toDial.has(device) || stateOf(device.deviceId).phase === 'dialling',
+      (device) => toDial.has(device) || stateOf(device).phase === 'dialling',
     );
     // Fewest failures first, or two dead devices of the user's own would keep all others waiting.
     const picks = devices
-      .filter((device) => !toDial.has(device) && stateOf(device.deviceId).phase === 'due')
-      .sort((a, b) => stateOf(a.deviceId).failures - stateOf(b.deviceId).failures)
+      .filter((device) => !toDial.has(device) && stateOf(device).phase === 'due')
+      .sort((a, b) => stateOf(a).failures - stateOf(b).failures)
       .slice(0, Math.max(0, wanted - connectedDevices - underWay.length));
     // Both ends make room for a store that is in touch with nobody. Waiting for a slot, full ones never met.
     const isAlone = connectedDevices + underWay.length === 0;
@@ -74,8 +74,8 @@ function ringCandidates({ storeId, devices }: StoreDevices, input: PlanInput): K
     ...sorted.filter(isAfterUs),
     ...sorted.filter((each) => !isAfterUs(each)),
   ]) {
-    if (sharers.includes(device.deviceId)) break;
-    const { phase, failures } = input.stateOf(device.deviceId);
+    if (sharers.includes(deviceKeyOf(device))) break;
+    const { phase, failures } = input.stateOf(device);
     if (phase === 'due') candidates.push(device);
     if (phase !== 'connected' && failures === 0) break;
   }

@@ -20,6 +20,8 @@ export class DeviceLink {
   readonly connection: Connection;
   /** As the handshake proved it. */
   readonly device: DeviceInfo;
+  /** The one that it shows, unless that is another's here: see `secondDeviceId`. */
+  deviceId: string;
   readonly openedAt = Date.now();
   /** What tells strangers apart, such as their address: each can make up any number of keys. */
   readonly source: string;
@@ -42,10 +44,7 @@ export class DeviceLink {
     this.connection = connection;
     this.source = source;
     this.device = connection.remoteDeviceInfo;
-  }
-
-  get deviceId(): string {
-    return this.device.deviceId;
+    this.deviceId = this.device.deviceId;
   }
 
   get sharedStoreIds(): readonly string[] {
@@ -83,6 +82,12 @@ export class DeviceLink {
   /** Two devices can show the same id, since each listener tells its own to whoever asks. */
   isOwnedAs({ userId, publicKey }: Pick<DeviceInfo, 'userId' | 'publicKey'>): boolean {
     return this.device.userId === userId && this.device.publicKey === publicKey;
+  }
+
+  /** Also under a key that the stores have yet to hear of, once it has let us share one. */
+  isTo(device: Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>): boolean {
+    if (this.device.deviceId !== device.deviceId) return false;
+    return this.isOwnedAs(device) || (this.device.userId === device.userId && !this.isStranger);
   }
 
   get isOwn(): boolean {

@@ -48,7 +48,7 @@ export async function dial(manager: ConnectionManager, options: DialOptions): Pr
       // It may be another machine with this device's id, which the handshake is to prove.
       if (manager.sharedDeviceId.isShownBy(server, opened)) return;
       assertMeant(server, wanted, manager.localDevice.deviceId);
-      const link = manager.getLink(server.deviceId);
+      const link = manager.getLinkTo(server);
       if (!link?.isOpen || !link.isOwnedAs(server)) return;
       if (!link.hasPathAsGoodAs(opened.socket.transportType)) return;
       existing = link;

@@ -35,8 +35,8 @@ export function announceNetwork(network: Network): void {
 function carryContractCalls({ connectionManager, networkManager }: Network): void {
   const { userContext } = connectionManager;
   setRemoteContractTransportFactory(
-    ({ deviceId, dataContextId }) => {
-      const link = connectionManager.getLink(deviceId);
+    async ({ deviceId, dataContextId }) => {
+      const link = await connectionManager.findLinkIn(dataContextId, deviceId);
       if (!link) throw new Error(`Device is not connected: ${deviceId}`);
       const transport = connectionContractTransport(link.connection);
       const answerer = { userContext, remoteIdentity: link.device };
@@ -44,5 +44,8 @@ function carryContractCalls({ connectionManager, networkManager }: Network): voi
     },
     { userContext },
   );
-  setRemoteDeviceConnector(({ deviceId }) => networkManager.connectToDevice(deviceId), userContext);
+  setRemoteDeviceConnector(async ({ deviceId, dataContextId }) => {
+    const ownerId = await connectionManager.directory.findOwnerIn(dataContextId, deviceId);
+    return networkManager.connectToDevice(deviceId, ownerId);
+  }, userContext);
 }

@@ -10,7 +10,7 @@ import type { DeviceLink } from './device-link';
 import { countUsedSlots } from './link-capacity';
 import type { ProtocolManager } from './protocol-manager';
 import { publishReachability, type Reach, reachOf } from './reachability';
-import type { KnownDevice, StoreDevices } from './store-directory';
+import { deviceKeyOf, type KnownDevice, type StoreDevices } from './store-directory';
 
 export interface SchedulerState {
   coverage: StoreCoverage[];
@@ -32,8 +32,9 @@ export class NetworkManager {
   readonly protocolManagers: ProtocolManager[] = [];
 
   readonly #connections: ConnectionManager;
-  readonly #historiesByDeviceId = new Map<string, DialHistory>();
-  readonly #dialsByDeviceId = new Map<string, Promise<void>>();
+  /** Like the dials by `deviceKeyOf`. */
+  readonly #historiesByDevice = new Map<string, DialHistory>();
+  readonly #dialsByDevice = new Map<string, Promise<void>>();
   readonly #publishedStoreIds = new Set<string>();
   readonly #stops: (() => void)[] = [];
   #reach: Reach | undefined;
@@ -71,13 +72,17 @@ export class NetworkManager {
     return { coverage: this.#coverage };
   }
 
-  /** Dials now, whatever failed before. Answers within 15 seconds whether there is a connection. */
-  async connectToDevice(deviceId: string): Promise<boolean> {
-    const isConnected = () => this.#connections.getLink(deviceId) !== undefined;
-    if (isConnected()) return true;
-    const device = await this.#connections.directory.findDevice(deviceId);
+  /**
+   * Dials now, whatever failed before. Answers within 15 seconds whether there is a connection. Others can show the same
+   * device id, so name the user if it matters.
+   */
+  async connectToDevice(deviceId: string, userId?: string): Promise<boolean> {
+    const connections = this.#connections;
+    if (!userId && connections.getLink(deviceId)) return true;
+    const device = await connections.directory.findDevice(deviceId, userId);
     if (!device) return false;
-    await this.#dialOnRequest(device);
+    const isConnected = () => connections.getLinkTo(device) !== undefined;
+    if (!isConnected()) await this.#dialOnRequest(device);
     return isConnected();
   }
 
@@ -89,7 +94,7 @@ export class NetworkManager {
     const stores = await this.#connections.directory.listStores();
     const devices = stores.find((store) => store.storeId === storeId)?.devices ?? [];
     const inPhase = (phase: DeviceState['phase']) =>
-      devices.filter(({ deviceId }) => this.#stateOf(deviceId).phase === phase);
+      devices.filter((device) => this.#stateOf(device).phase === phase);
     const due = inPhase('due').slice(0, Math.max(0, this.#freeSlots()));
     return [...inPhase('dialling'), ...due].map((device) => this.#dialOnRequest(device));
   }
@@ -157,8 +162,9 @@ export class NetworkManager {
       localDeviceId: connections.localDevice.deviceId,
       stores,
       freeSlots: this.#freeSlots(),
-      stateOf: (deviceId) => this.#stateOf(deviceId),
-      sharersOf: (storeId) => connections.getLinks(storeId).map((link) => link.deviceId),
+      stateOf: (device) => this.#stateOf(device),
+      sharersOf: (storeId) =>
+        connections.getLinks(storeId).map(({ device }) => deviceKeyOf(device)),
     });
     this.#coverage = coverage;
     for (const device of toDial) void this.#dial(device, 'coverage', this.#availableManagers());
@@ -166,26 +172,28 @@ export class NetworkManager {
 
   #freeSlots(): number {
     const usedSlots = countUsedSlots(this.#connections.getLinks());
-    return this.#connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDeviceId.size;
+    return this.#connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDevice.size;
   }
 
   /** A device that has moved or changed its key deserves a fresh try; an unlisted one is forgotten. */
   #noteTargets(devices: readonly KnownDevice[]): void {
-    const listed = new Set(devices.map((device) => device.deviceId));
-    for (const deviceId of this.#historiesByDeviceId.keys()) {
-      if (!listed.has(deviceId)) this.#historiesByDeviceId.delete(deviceId);
+    const listed = new Set(devices.map(deviceKeyOf));
+    for (const key of this.#historiesByDevice.keys()) {
+      if (!listed.has(key)) this.#historiesByDevice.delete(key);
     }
-    for (const { deviceId, addresses, publicKey } of devices) {
+    for (const device of devices) {
+      const { addresses, publicKey } = device;
       const target = { addresses, publicKey };
-      if (deepEqual(this.#historiesByDeviceId.get(deviceId)?.target, target)) continue;
-      this.#historiesByDeviceId.set(deviceId, { backoff: new Backoff(), target });
+      const key = deviceKeyOf(device);
+      if (deepEqual(this.#historiesByDevice.get(key)?.target, target)) continue;
+      this.#historiesByDevice.set(key, { backoff: new Backoff(), target });
     }
   }
 
-  #stateOf(deviceId: string): DeviceState {
-    const { failures = 0, remainingMs = 0 } = this.#backoffOf(deviceId) ?? {};
-    if (this.#connections.getLink(deviceId)) return { phase: 'connected', failures };
-    if (this.#dialsByDeviceId.has(deviceId)) return { phase: 'dialling', failures };
+  #stateOf(device: KnownDevice): DeviceState {
+    const { failures = 0, remainingMs = 0 } = this.#backoffOf(device) ?? {};
+    if (this.#connections.getLinkTo(device)) return { phase: 'connected', failures };
+    if (this.#dialsByDevice.has(deviceKeyOf(device))) return { phase: 'dialling', failures };
     return { phase: remainingMs > 0 ? 'waiting' : 'due', failures };
   }
 
@@ -195,25 +203,25 @@ export class NetworkManager {
   }
 
   #dial(device: KnownDevice, reason: string, managers: ProtocolManager[]): Promise<void> {
-    const { deviceId } = device;
-    const running = this.#dialsByDeviceId.get(deviceId);
+    const key = deviceKeyOf(device);
+    const running = this.#dialsByDevice.get(key);
     if (running !== undefined) return running;
-    const backoff = this.#backoffOf(deviceId);
+    const backoff = this.#backoffOf(device);
     const dial = this.#tryProtocols(device, reason, managers).then(() => {
-      this.#dialsByDeviceId.delete(deviceId);
-      if (!this.#connections.getLink(deviceId) && !this.#connections.onDisposed()) {
+      this.#dialsByDevice.delete(key);
+      if (!this.#connections.getLinkTo(device) && !this.#connections.onDisposed()) {
         backoff?.fail();
         // Not waited for. A key that is news brings on a fresh try.
         void learnPresentKeyInTurn(this.#connections.userContext.userDataContext, device.userId);
       }
       void this.review();
     });
-    this.#dialsByDeviceId.set(deviceId, dial);
+    this.#dialsByDevice.set(key, dial);
     return dial;
   }
 
   async #tryProtocols(device: KnownDevice, reason: string, managers: ProtocolManager[]) {
-    const linkBefore = this.#connections.getLink(device.deviceId);
+    const linkBefore = this.#connections.getLinkTo(device);
     for (const manager of managers) {
       if (this.#connections.onDisposed()) return;
       try {
@@ -223,18 +231,18 @@ export class NetworkManager {
           `Dialling ${device.deviceId} by ${manager.protocolName} failed: ${cutOutsideText(errorMessage(error))}`,
         );
       }
-      const link = this.#connections.getLink(device.deviceId);
+      const link = this.#connections.getLinkTo(device);
       if (link && link !== linkBefore) return;
     }
   }
 
   #noteOpened(link: DeviceLink): void {
-    if (!link.isDialledByUs) this.#backoffOf(link.deviceId)?.reset();
+    if (!link.isDialledByUs) this.#backoffOf(link.device)?.reset();
     void this.review();
   }
 
   #noteClosed(link: DeviceLink): void {
-    const backoff = this.#backoffOf(link.deviceId);
+    const backoff = this.#backoffOf(link.device);
     const wasStable = Date.now() - link.openedAt >= STABLE_LINK_MS;
     if (wasStable && link.sharedStoreIds.length > 0) backoff?.reset();
     backoff?.fail();
@@ -250,7 +258,7 @@ export class NetworkManager {
         better.includes(protocolName),
       );
       this.#connections.directory
-        .findDevice(link.deviceId)
+        .findDevice(link.device.deviceId, link.device.userId)
         .then((device) => device && this.#dial(device, 'upgrade', managers))
         .catch((error) =>
           console.error(`Could not look for a direct way to ${link.deviceId}:`, error),
@@ -261,7 +269,7 @@ export class NetworkManager {
   #scheduleReview(): void {
     clearTimeout(this.#reviewTimer);
     if (!this.#isRunning) return;
-    const waits = [...this.#historiesByDeviceId.values()].map(({ backoff }) => backoff.remainingMs);
+    const waits = [...this.#historiesByDevice.values()].map(({ backoff }) => backoff.remainingMs);
     const delayMs = Math.min(REVIEW_INTERVAL_MS, ...waits.filter((ms) => ms > 0));
     this.#reviewTimer = unrefTimer(setTimeout(() => void this.review(), Math.ceil(delayMs)));
   }
@@ -272,11 +280,11 @@ export class NetworkManager {
   }
 
   #forgetFailures(): void {
-    this.#historiesByDeviceId.clear();
+    this.#historiesByDevice.clear();
   }
 
-  #backoffOf(deviceId: string): Backoff | undefined {
-    return this.#historiesByDeviceId.get(deviceId)?.backoff;
+  #backoffOf(device: Pick<KnownDevice, 'deviceId' | 'userId'>): Backoff | undefined {
+    return this.#historiesByDevice.get(deviceKeyOf(device))?.backoff;
   }
 
   #availableManagers(): ProtocolManager[] {

@@ -13,6 +13,8 @@ import { isContact, isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import type { Device } from '../../sdk/device-links/device';
 import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
+import { groupBy } from '../../sdk/util/group-by';
+import { isSecondDeviceId } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 
@@ -36,6 +38,14 @@ export interface StoreDevices {
 type Identity = Pick<DeviceInfo, 'userId' | 'publicKey'>;
 /** `publicKey` counts in that store, `newerKey` has replaced it. */
 type Sighting = { storeId: string; row: DeviceRow; publicKey: string; newerKey?: string };
+
+/** A device id alone names nothing: see `secondDeviceId`. */
+export function deviceKeyOf({
+  deviceId,
+  userId,
+}: Pick<KnownDevice, 'deviceId' | 'userId'>): string {
+  return `${deviceId} ${userId}`;
+}
 
 const WATCHED_TABLES = ['Devices', 'Groups', 'GroupMembers', 'Users', 'Invites'];
 // A synchronisation brings these rows by the hundred.
@@ -118,10 +128,25 @@ export class StoreDirectory {
     return this.#stores;
   }
 
-  /** Also finds a device that shares nothing but was met before, such as a contact's. */
-  async findDevice(deviceId: string): Promise<KnownDevice | undefined> {
+  /**
+   * Also finds a device that shares nothing but was met before, such as a contact's. Of several under one id, it is that of
+   * `userId`, else the first that was met.
+   */
+  async findDevice(deviceId: string, userId?: string): Promise<KnownDevice | undefined> {
     const sharing = (await this.listStores()).flatMap((store) => store.devices);
-    return sharing.find((device) => device.deviceId === deviceId) ?? this.#findMetDevice(deviceId);
+    const isWanted = (device: KnownDevice) =>
+      device.deviceId === deviceId && (!userId || device.userId === userId);
+    const found = sharing.find(isWanted) ?? (await this.#findMetDevice(deviceId));
+    return found && isWanted(found) ? found : undefined;
+  }
+
+  /** The user who has signed for the device in a group. */
+  async findOwnerIn(storeId: string, deviceId: string): Promise<string | undefined> {
+    const group = this.#groups().find(({ dataContextId }) => dataContextId === storeId);
+    const row = group && (await Devices(group).get(deviceId));
+    if (!row) return undefined;
+    const { keys } = await authorityOf(group);
+    return isDeviceOwnerSigned(row, keys.get(row.userId)) ? row.userId : undefined;
   }
 
   dispose(): void {
@@ -146,14 +171,20 @@ export class StoreDirectory {
 
   async #readStores(): Promise<StoreDevices[]> {
     const { userId, deviceId, publicKey } = this.#localDevice;
-    const met = await Devices(this.#userContext.userDataContext).list();
+    const noted = await Devices(this.#userContext.userDataContext).list();
+    const met = noted.filter((row) => !isSecondDeviceId(row.deviceId)); // nobody can be dialled by that
     const sightings = met
       .filter((row) => row.userId === userId)
       .map((row): Sighting => ({ storeId: userId, row, publicKey }));
     for (const group of this.#groups()) {
       sightings.push(...((await orSkip(group, readMemberDevices(group, met))) ?? []));
     }
-    const devices = mergeSightings(sightings.filter(({ row }) => row.deviceId !== deviceId));
+    const others = sightings.filter(({ row }) => row.deviceId !== deviceId);
+    const isMet = new Set(met);
+    const devices = mergeSightings([
+      ...others.filter(({ row }) => isMet.has(row)),
+      ...others.filter(({ row }) => !isMet.has(row)),
+    ]);
     return this.dataContexts().map(({ dataContextId: storeId }) => ({
       storeId,
       devices: devices.filter((device) => device.storeIds.includes(storeId)),
@@ -192,16 +223,11 @@ async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<
   });
 }
 
-/** In the order first seen. Of two users who claim one device, the first keeps it. */
+/** In the order first seen. Two users can claim one device, and only one of them can answer for it. */
 function mergeSightings(sightings: Sighting[]): KnownDevice[] {
-  const sightingsByDeviceId = new Map<string, [Sighting, ...Sighting[]]>();
-  for (const sighting of sightings) {
-    const earlier = sightingsByDeviceId.get(sighting.row.deviceId);
-    if (!earlier) sightingsByDeviceId.set(sighting.row.deviceId, [sighting]);
-    else if (earlier[0].row.userId === sighting.row.userId) earlier.push(sighting);
-  }
-  return [...sightingsByDeviceId.values()].map((all) => {
-    const [{ row, publicKey, newerKey = publicKey }] = all;
+  const sightingsByDevice = groupBy(sightings, ({ row }) => deviceKeyOf(row));
+  return [...sightingsByDevice.values()].map((all) => {
+    const [{ row, publicKey, newerKey = publicKey }] = all as [Sighting, ...Sighting[]];
     const [newest] = all
       .filter((sighting) => isDeviceReachabilitySigned(sighting.row, sighting.publicKey))
       .flatMap((sighting) => sighting.row.reachability ?? [])

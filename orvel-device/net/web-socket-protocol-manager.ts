@@ -37,8 +37,7 @@ export class WebSocketProtocolManager implements ProtocolManager {
       () => this.#client.getDiscoveredAddresses(device.deviceId),
       () => this.#askForAddresses(device),
     ];
-    const isOver = () =>
-      this.#isDisposed || this.#connections.getLink(device.deviceId)?.path === 'ws';
+    const isOver = () => this.#isDisposed || this.#connections.getLinkTo(device)?.path === 'ws';
     const tried = new Set<string>();
     for (const source of sources) {
       if (isOver()) return;

@@ -65,7 +65,10 @@ export class Courier {
     );
     const theirs = known.filter((device) => isDeviceOf(recipient, device));
     const deviceIds = new Set(theirs.map(({ deviceId }) => deviceId));
-    await Promise.all([...deviceIds].map((deviceId) => networkManager.connectToDevice(deviceId)));
+    const dials = [...deviceIds].map((deviceId) =>
+      networkManager.connectToDevice(deviceId, recipient.userId),
+    );
+    await Promise.all(dials);
   }
 
   async #post(record: NotificationRecord, recipient: Member): Promise<boolean> {

@@ -69,7 +69,7 @@ export class WebRtcLinks {
   }
 
   async connect(device: KnownDevice, reason: string): Promise<void> {
-    const isNeeded = () => !this.#manager.getLink(device.deviceId)?.hasPathAsGoodAs('wrtc');
+    const isNeeded = () => !this.#manager.getLinkTo(device)?.hasPathAsGoodAs('wrtc');
     if (!isNeeded()) return;
     // Most devices that we dial are switched off, and an offer costs an allocation on a TURN server.
     const isThere = (await this.#manager.carriedMessages.ask(device, AVAILABLE_TOPIC)) === true;

@@ -29,6 +29,7 @@ import { detectIdentityRotatedAway, hasHandedOver } from '../key-resolution/rota
 import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { TrustLevel } from '../system/levels';
 import { Allowance } from '../util/allowance';
+import { secondDeviceId } from '../util/ids';
 
 /** A level below `Unknown` refuses the device. */
 export type TrustFunction = (remote: DeviceInfo, isHandshake?: boolean) => Promise<TrustLevel>;
@@ -89,14 +90,12 @@ async function rateOwnDevice(meeting: Meeting): Promise<TrustLevel> {
 
 async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const { remote, userContext, personal } = meeting;
-  const [ownUser, met, userTrust] = await Promise.all([
+  const [ownUser, { noteId, stored }, userTrust] = await Promise.all([
     Users(personal).get(remote.userId),
-    Devices(personal).get(remote.deviceId),
+    findNote(meeting),
     UserTrustLevels(personal).get(remote.userId),
   ]);
-  if (met && met.trustLevel < TrustLevel.Unknown) return met.trustLevel;
-  const stored = met?.userId === remote.userId ? met : undefined;
-  if (!stored && (await isAnothersDevice(meeting, met))) return TrustLevel.Untrusted;
+  if (stored && stored.trustLevel < TrustLevel.Unknown) return stored.trustLevel;
 
   const profiles = await profilesInGroups(userContext, remote.userId);
   const binding =
@@ -118,12 +117,7 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
     await noteNewKey(record, meeting);
   }
 
-  // Of two strangers under one device id, the first may be the false one, just as under a user id.
-  if (met && !stored && (await isOfStranger(personal, remote))) {
-    return lowerOf(TrustLevel.NewDevice, lowestLevel);
-  }
-
-  const device = touched(stored, meeting);
+  const device = touched(stored, meeting, noteId);
   if (
     Math.min(userTrust?.trustLevel ?? TrustLevel.Unknown, device.trustLevel) >= TrustLevel.Trusted
   ) {
@@ -148,28 +142,27 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 }
 
 /**
- * Every listener tells its device id to whoever asks. Noted under another user, that id would get
- * the calls meant for a fellow member's device, and the real device would be refused for good. So
- * what a member has signed in a group counts for more than who came first, and a stranger for nothing.
+ * Every listener tells its device id to whoever asks, and anybody can show that or sign for it. So the first of those whom
+ * the user knows keeps its row, which calls go by, and all others are noted beside it.
  */
-async function isAnothersDevice(
-  { remote, userContext, personal }: Meeting,
-  met: DeviceRow | undefined,
-): Promise<boolean> {
+async function findNote({ remote, userContext, personal }: Meeting) {
+  const met = await Devices(personal).get(remote.deviceId);
+  if (met?.userId === remote.userId) return { noteId: remote.deviceId, stored: met };
   const ownerIn = async (groupId: string) => {
     const row = await Devices(userContext.getDataContext(groupId)).get(remote.deviceId);
-    if (!row) return undefined;
+    if (!row) return [];
     const { keys } = await getGroupAuthority(userContext, groupId);
-    return isDeviceOwnerSigned(row, keys.get(row.userId)) ? row.userId : undefined;
+    return isDeviceOwnerSigned(row, keys.get(row.userId)) ? [row.userId] : [];
   };
-  // A damaged store has no say: it must not shut out the members of all the others.
-  const found = userContext.groupIds().map((groupId) => ownerIn(groupId).catch(() => undefined));
-  const owners = await Promise.all(found);
-  const isClaimed = owners.includes(remote.userId);
-  if (!isClaimed && owners.some(Boolean)) return true;
-  if (!met) return false;
-  if (!isClaimed) return isDeviceOfKnown(personal, met);
-  return owners.includes(met.userId) || Boolean((await Users(personal).get(met.userId))?.signature);
+  // A damaged store has no say: it must not hide the members of all the others.
+  const found = userContext.groupIds().map((groupId) => ownerIn(groupId).catch(() => []));
+  const owners = (await Promise.all(found)).flat();
+  const isClaimedByOther = owners.length > 0 && !owners.includes(remote.userId);
+  const isTaken =
+    met && ((await isDeviceOfKnown(personal, met)) || (await isOfStranger(personal, remote)));
+  if (!isTaken && !isClaimedByOther) return { noteId: remote.deviceId };
+  const noteId = secondDeviceId(remote);
+  return { noteId, stored: await Devices(personal).get(noteId) };
 }
 
 /** Any Writer can rate anybody, so what a group says of somebody never keeps them out. */
@@ -215,8 +208,12 @@ async function noteNewKey(known: User, { remote, personal }: Meeting): Promise<v
   await adoptKey({ dataContext: personal, userId, presentedKey: publicKey }, publicBoxKey);
 }
 
-function touched(stored: DeviceRow | undefined, { remote, serverUrl }: Meeting): DeviceRow {
-  const { deviceId, userId } = remote;
+function touched(
+  stored: DeviceRow | undefined,
+  { remote, serverUrl }: Meeting,
+  deviceId = remote.deviceId,
+): DeviceRow {
+  const { userId } = remote;
   const now = new Date();
   const trustLevel = TrustLevel.NewDevice;
   const device: DeviceRow = stored ?? {

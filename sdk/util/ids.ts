@@ -11,6 +11,7 @@ const ACCOUNT_TIME = Date.UTC(2026, 0, 1);
 const KEY_PREFIX = '000key00';
 const PVAR_PREFIX = '000pvar0';
 const TABLE_PREFIX = '000tbl00';
+const SECOND_DEVICE_PREFIX = '000dev00';
 const GROUP_MEMBER_PREFIX = '000gmbr0';
 
 /** The bounds of a scan in key order. */
@@ -91,6 +92,18 @@ export function deterministicTableId(name: string): string {
 
 export function deterministicGroupMemberId(groupId: string, userId: string): string {
   return deterministicPeerId(GROUP_MEMBER_PREFIX, `${groupId}:${userId}`);
+}
+
+/**
+ * Anybody can show the id of somebody else's device. Where two come under one, the other goes by this: an id made from
+ * the one that it shows and its user's key.
+ */
+export function secondDeviceId(device: { deviceId: string; publicKey: string }): string {
+  return deterministicPeerId(SECOND_DEVICE_PREFIX, `${device.deviceId}:${device.publicKey}`);
+}
+
+export function isSecondDeviceId(id: string): boolean {
+  return id.startsWith(SECOND_DEVICE_PREFIX);
 }
 
 export function isDeterministicPvarId(id: string): boolean {

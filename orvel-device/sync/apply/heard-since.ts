@@ -6,6 +6,7 @@ import { keySucceeds } from '../../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { groupBy } from '../../../sdk/util/group-by';
+import { isSecondDeviceId } from '../../../sdk/util/ids';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { PeerIdentity } from '../types';
 import { MembershipVersions, type SignedVersion } from './membership-versions';
@@ -73,7 +74,8 @@ export async function judgesOf(
   const members = await membersByOthers(group, new Set(words.map(({ signingKey }) => signingKey)));
   const userIds = [ownId, ...members.map(({ userId }) => userId)];
   const isOfThem = { userId: { $in: userIds } };
-  const met = await Devices(userDataContext).list(isOfThem);
+  const noted = await Devices(userDataContext).list(isOfThem);
+  const met = noted.filter(({ deviceId }) => !isSecondDeviceId(deviceId)); // read under the first
   const unmet = await Devices(dataContext).list({ ...isOfThem, ownerSignature: { $exists: true } });
   const devicesByUserId = groupBy([...met, ...unmet], ({ userId }) => userId);
   const devicesOf = (userId: string, publicKey: string) =>

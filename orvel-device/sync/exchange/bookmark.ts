@@ -1,4 +1,5 @@
 import type { Checkpoints } from '../../store/checkpoints';
+import type { PeerIdentity } from '../types';
 
 /** How far the log of another device has been read. */
 export interface Bookmark {
@@ -8,12 +9,12 @@ export interface Bookmark {
 }
 
 /** For a Writer's device: its stored checkpoint. Move it in the transaction of what it covers. */
-export function storedBookmark(checkpoints: Checkpoints, deviceId: string): Bookmark {
+export function storedBookmark(checkpoints: Checkpoints, peer: PeerIdentity): Bookmark {
   const { epoch } = checkpoints;
   return {
-    position: checkpoints.get(deviceId),
+    position: checkpoints.positionOf(peer),
     moveTo(position) {
-      if (checkpoints.epoch === epoch) checkpoints.set(deviceId, position);
+      if (checkpoints.epoch === epoch) checkpoints.moveTo(peer, position);
     },
   };
 }
