@@ -1,15 +1,15 @@
 // Whoever has an app's key decides what all members of a group run next, for as long as it follows their releases.
 import type { DataContext } from '../../context/data-context';
-import { openSignedObject, signedByKey } from '../../crypto/signatures';
+import { isObjectSignatureValid, signedByKey } from '../../crypto/signatures';
 import type { SaveOptions } from '../../orm/types';
 import { orvelCorePackageId } from '../../system/ids';
 import { GroupMemberRole } from '../../system/levels';
 import { pausingEvery } from '../../util/timers';
 import { followerOf } from '../authority/followers';
+import type { GroupAuthority } from '../authority/types';
 import { versionsOf } from '../groups/versions-source';
 import { timeOfChangeTo } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
-import { isAdminSigned } from './approval';
 import { verifyPackageAuthorSignature } from './author';
 import { type Package, Packages } from './packages';
 import { releaseIdOf } from './version-rules';
@@ -35,17 +35,18 @@ export async function endUpdatesBy(
   { wereAdmins, decision }: EndOfUpdates,
 ): Promise<void> {
   const packages = Packages(group);
-  const isTheirWord = wereAdmins ? await wordsOf(group, userIds) : () => false;
-  const adminKeys = await keysOfOtherAdmins(group, userIds);
+  const authority = await followerOf(group).current();
+  const adminKeys = keysOfOtherAdmins(authority, userIds);
+  const isByAdmin = (row: Package) => [...adminKeys.values()].includes(signedByKey(row) ?? '');
+  const isApproved = (row: Package) => row.signedContextId === group.groupId && isByAdmin(row);
+  const isTheirWord = (row: Package) =>
+    !isByAdmin(row) && userIds.some((userId) => isWordOf(userId, row, authority));
   const pause = pausingEvery(ROWS_IN_A_TURN);
   for (const row of await packages.list({ packageId: { $ne: orvelCorePackageId } })) {
     await pause();
     const { packageId, name, description } = row;
     const said = (await versionsOf(packages, row)).toSorted(byLatest);
-    const approved = await findApproved(
-      said.filter((version) => !isTheirWord(version)),
-      group,
-    );
+    const approved = said.find(isApproved);
     if (!approved) continue; // it goes with them, or nobody has chosen it
     const { activePackageVersionId, publishPublicKey, versionFollowRange } = approved;
     const versions = await PackageVersions(group).list({ packageId });
@@ -58,17 +59,17 @@ export async function endUpdatesBy(
     // last signature may be that of a device which has only followed an update.
     const isRelease = (version: PackageVersion) =>
       verifyPackageAuthorSignature(version, publishPublicKey).valid;
-    const isByAdmin = (version: PackageVersion) =>
-      adminKeys.some((key) => isReleasedWith(key, version));
     const isTheirs =
       versions.some((version) => names(version, userIds) && isRelease(version)) ||
-      (said.some(isTheirWord) &&
-        !versions.some((version) => isByAdmin(version) && isRelease(version)));
+      (wereAdmins &&
+        said.some(isTheirWord) &&
+        !versions.some((version) => isReleasedBy(adminKeys, version) && isRelease(version)));
     if (!isTheirs) continue;
-    const kept = {
+    const kept: Package = {
       ...approved,
-      ...{ name, description }, // any Writer may have changed them since
-      versionFollowRange: 'pinned' as const,
+      name, // any Writer may have changed these two since
+      description,
+      versionFollowRange: 'pinned',
       activePackageVersionId: isDraft ? undefined : activePackageVersionId,
     };
     const options = decision ?? { writtenAt: timeOfChangeTo(row) };
@@ -79,40 +80,26 @@ export async function endUpdatesBy(
   }
 }
 
-type IsTheirWord = (row: Package) => boolean;
+type KeysByUserId = ReadonlyMap<string, string>;
 
-/** Also under their earlier keys. */
-async function wordsOf(group: DataContext, userIds: readonly string[]): Promise<IsTheirWord> {
-  const { grantedKeys, userRows } = await followerOf(group).current();
-  const othersKeys = await keysOfOtherAdmins(group, userIds);
-  const theirKeys = userIds.map((userId) => grantedKeys.get(userId));
-  const users = userIds.flatMap((userId) => {
-    const { inGroup, record } = userRows.get(userId) ?? {};
-    return [inGroup, record];
-  });
-  return (row) => {
-    const key = signedByKey(row);
-    if (!key || othersKeys.includes(key)) return false; // whatever their rows say
-    return theirKeys.includes(key) || users.some((user) => isSignedByUser(row, user));
-  };
-}
-
-async function keysOfOtherAdmins(
-  group: DataContext,
+function keysOfOtherAdmins(
+  { keys, roles }: GroupAuthority,
   userIds: readonly string[],
-): Promise<readonly string[]> {
-  const { keys, roles } = await followerOf(group).current();
+): KeysByUserId {
   const isOtherAdmin = ([userId]: [string, string]) =>
     !userIds.includes(userId) && (roles.get(userId) ?? 0) >= GroupMemberRole.Admin;
-  return [...keys].filter(isOtherAdmin).map(([, key]) => key);
+  return new Map([...keys].filter(isOtherAdmin));
 }
 
-async function findApproved(
-  said: readonly Package[],
-  group: DataContext,
-): Promise<Package | undefined> {
-  for (const version of said) if (await isAdminSigned(version, group)) return version;
-  return undefined;
+/** Also under an earlier key of theirs. */
+function isWordOf(
+  userId: string,
+  row: Package,
+  { grantedKeys, userRows }: GroupAuthority,
+): boolean {
+  const { inGroup, record } = userRows.get(userId) ?? {};
+  const isForKey = grantedKeys.has(userId) && grantedKeys.get(userId) === signedByKey(row);
+  return isForKey || isSignedByUser(row, inGroup) || isSignedByUser(row, record);
 }
 
 /** Whether the release says that it is by one of them. */
@@ -120,17 +107,15 @@ function names({ createdBy, history = [] }: PackageVersion, userIds: readonly st
   return [createdBy, ...history.map(({ by }) => by)].some((id) => userIds.includes(id));
 }
 
-/** Whether the owner of that key has released this very build: its id follows from that. */
-function isReleasedWith(publicKey: string, release: PackageVersion): boolean {
+/** Whether one of them has released this very build: its id follows from that. */
+function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): boolean {
   const { packageVersionId, history = [] } = release;
-  if (packageVersionId !== releaseIdOf(release)) return false;
-  return history.some(({ signature, ...event }) => {
-    try {
-      return !!openSignedObject({ contents: { packageVersionId, ...event }, signature, publicKey });
-    } catch {
-      return false;
-    }
-  });
+  const isSigned = ({ signature, ...event }: (typeof history)[number]) => {
+    const key = keysByUserId.get(event.by);
+    const signed = { packageVersionId, ...event, signature: `${key}:${signature}` };
+    return key !== undefined && isObjectSignatureValid(signed);
+  };
+  return packageVersionId === releaseIdOf(release) && history.some(isSigned);
 }
 
 function byLatest(a: Package, b: Package): number {
