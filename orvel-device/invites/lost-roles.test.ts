@@ -24,7 +24,7 @@ import { rolesLostSince } from './lost-roles';
 import { announceMembershipNews } from './membership-news';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
-/** On a busy machine, the clock of the stores may be some milliseconds behind that of the invites. */
+/** A decision may be dated some milliseconds ahead, so that it follows no other by chance. */
 const MOMENT_MS = 50;
 
 test('whoever has lost a role gets it back by no open link under another name, unless its maker had yet to hear, who is told', async (t) => {

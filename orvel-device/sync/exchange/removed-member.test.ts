@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { DataContext } from '../../../sdk/context/data-context';
 import type { NotifyInput } from '../../../sdk/contracts/system/notifications-shape';
 import { Groups } from '../../../sdk/data/groups/groups';
@@ -146,6 +147,7 @@ test('an Admin is told when one who had not heard of their decision has let some
   const grant = await members.findOne({ userId: ben.userId });
   await members.signAndSave({ ...grant!, role: Writer }); // whomever she knows of stays
   await members.delete((await members.findOne({ userId: dan.userId }))!);
+  await delay(25); // a decision may be dated some milliseconds ahead, to follow no other by chance
   await addMember(c.dataContext, dan, Writer); // Cleo has heard neither of him nor of his removal
   await converge(a, b, c);
   const news = ['Dan is in Team again', 'Eve is not in Team', 'Fay is still in Team'];

@@ -16,7 +16,7 @@ import { idFromKey, newid } from '../../util/ids';
 import { authorityOf } from '../authority/authority';
 import { Users, writeResolvedUserKey } from '../users/users';
 import { type GroupMember, GroupMembers, membershipOf } from './members';
-import { hasLeft } from './membership';
+import { hasLeft, isBackUnheard } from './membership';
 import { MembershipHistory } from './membership-history';
 
 const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
@@ -126,6 +126,22 @@ test('a farewell names the key that has signed it, also once that has followed a
   const own = (await membershipOf(group, ben.userId))!;
   const farewell = { ...own, role: None, deleted: true };
   assert.ok(hasLeft(await GroupMembers(group).signAndSave(farewell, { endsApprovals: true })));
+});
+
+test('whoever is let in soon after an Admin was made has a grant of now, also where their removal is yet unheard', async (t) => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  let now = Date.now() + 60_000;
+  t.mock.method(Date, 'now', () => now);
+  const { signedAt = 0 } = await addMember(group, newIdentity('Cleo'), Admin);
+  for (const afterMs of [1000, 2990, 5004]) {
+    now = signedAt + afterMs;
+    const grant = await addMember(group, newIdentity('Dan'), Writer);
+    const removal = { ...grant, deleted: true, role: None, signedAt: signedAt + 500 };
+    const signingKey = signedByKey(grant)!;
+    const counted = [removal, grant].map((version) => ({ ...version, signingKey }));
+    assert.equal(isBackUnheard(counted, [signedAt]), false, `${afterMs} ms after`);
+  }
 });
 
 test("nobody can take the founder's role away, which counts whatever the row says", async () => {

@@ -229,24 +229,26 @@ export class GroupMembersTable extends Table<GroupMember> {
    * may be after such a removal. That is then signed again: see `isBackUnheard`.
    */
   async #dateOf(
-    { userId, role, publicKey, deleted }: Unsigned<GroupMember>,
+    { groupMemberId, userId, role, publicKey, deleted }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
   ): Promise<number | undefined> {
-    if (!this.groupId || !stored) return undefined;
+    if (!this.groupId) return undefined;
     const { Admin, None } = GroupMemberRole;
     const { keys, roles } = await followerOf(await dataContextOfTable(this)).current();
     const held = roles.get(userId) ?? None;
     const isSameMember = held > None && keys.get(userId) === publicKey;
     const isChange = isSameMember && !isOver({ role, deleted }) && role !== held;
     const isAdmin = { role: { $gte: Admin } };
-    if (isChange) {
+    if (stored && isChange) {
       const admins = role >= Admin && held < Admin ? await this.list(isAdmin) : [];
       return timeOfChangeTo(stored, ...admins);
     }
     const isEndOfInvite = { deleted: true, role: { $gt: None } }; // which may have been that of an Admin
     const admins = await this.list({ $or: [isAdmin, isEndOfInvite] });
-    const past = await pastVersionsOf(this, stored.groupMemberId);
-    const now = await currentWriteTime(this.dataSource, stored.groupMemberId);
+    const now = await currentWriteTime(this.dataSource, groupMemberId);
+    // Others may know of a removal, which a role that seems to follow the appointment of an Admin does not end.
+    if (!stored) return timeOfDecision(now, admins);
+    const past = await pastVersionsOf(this, groupMemberId);
     const earliest = Math.max(now, timeAfterChangesTo(stored));
     return timeOfDecision(earliest, [stored, ...past, ...admins]);
   }
