@@ -18,10 +18,7 @@ export async function callOnDevice<Shape extends ContractShape, Answer>(
   call: (consumer: ContractConsumer<Shape>) => Promise<Answer>,
 ): Promise<Answer> {
   const connectionManager = await connectionManagerPromise;
-  const link = dataContextId
-    ? await connectionManager.findLinkIn(dataContextId, deviceId)
-    : connectionManager.getLink(deviceId);
-  const connection = link?.connection;
+  const connection = (await connectionManager.findLinkIn(dataContextId, deviceId))?.connection;
   if (!connection?.verified) throw new Error(`Device is not directly connected: ${deviceId}`);
   const { userContext } = connectionManager;
   const direct = connectionContractTransport(connection);

@@ -148,13 +148,9 @@ export class ConnectionManager {
   }
 
   /** For what is about a store: to the device of whoever has signed for that id there, whatever others show. */
-  async findLinkIn(storeId: string, deviceId: string): Promise<DeviceLink | undefined> {
-    const ownerId = await this.directory.findOwnerIn(storeId, deviceId);
-    if (!ownerId) return this.getLink(deviceId);
-    const theirs = this.getLinks().filter(
-      ({ device }) => device.deviceId === deviceId && device.userId === ownerId,
-    );
-    return theirs.find((link) => !link.isStranger) ?? theirs[0];
+  async findLinkIn(storeId: string | undefined, deviceId: string): Promise<DeviceLink | undefined> {
+    const owner = await this.directory.findOwnerIn(storeId, deviceId);
+    return owner ? this.getLinkTo({ deviceId, ...owner }) : this.getLink(deviceId);
   }
 
   /** By whose the device is, whatever others show its id. */

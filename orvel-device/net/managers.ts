@@ -45,7 +45,7 @@ function carryContractCalls({ connectionManager, networkManager }: Network): voi
     { userContext },
   );
   setRemoteDeviceConnector(async ({ deviceId, dataContextId }) => {
-    const ownerId = await connectionManager.directory.findOwnerIn(dataContextId, deviceId);
-    return networkManager.connectToDevice(deviceId, ownerId);
+    const owner = await connectionManager.directory.findOwnerIn(dataContextId, deviceId);
+    return networkManager.connectToDevice(deviceId, owner?.userId);
   }, userContext);
 }

@@ -8,6 +8,7 @@ import {
   isDeviceOwnerSigned,
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
+import { findDeviceOwner } from '../../sdk/data/devices/owner';
 import { Invites } from '../../sdk/data/invites';
 import { isContact, isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
@@ -140,13 +141,10 @@ export class StoreDirectory {
     return found && isWanted(found) ? found : undefined;
   }
 
-  /** The user who has signed for the device in a group. */
-  async findOwnerIn(storeId: string, deviceId: string): Promise<string | undefined> {
+  /** The member who has signed for the device in a group. */
+  async findOwnerIn(storeId: string | undefined, deviceId: string): Promise<Identity | undefined> {
     const group = this.#groups().find(({ dataContextId }) => dataContextId === storeId);
-    const row = group && (await Devices(group).get(deviceId));
-    if (!row) return undefined;
-    const { keys } = await authorityOf(group);
-    return isDeviceOwnerSigned(row, keys.get(row.userId)) ? row.userId : undefined;
+    return group && findDeviceOwner(group, deviceId);
   }
 
   dispose(): void {

@@ -1,15 +1,14 @@
 import { getUserContext } from '../context/current';
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
-import { getGroupAuthority } from '../data/authority/authority';
 import type { DeviceInfo } from '../data/devices/device-records';
 import {
   countDevicesOf,
   type DeviceRow,
   Devices,
-  isDeviceOwnerSigned,
   MAX_DEVICES_OF_A_USER,
 } from '../data/devices/devices';
+import { findDeviceOwner } from '../data/devices/owner';
 import {
   dropStrangersProfile,
   findBindingProfiles,
@@ -148,16 +147,12 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 async function findNote({ remote, userContext, personal }: Meeting) {
   const met = await Devices(personal).get(remote.deviceId);
   if (met?.userId === remote.userId) return { noteId: remote.deviceId, stored: met };
-  const ownerIn = async (groupId: string) => {
-    const row = await Devices(userContext.getDataContext(groupId)).get(remote.deviceId);
-    if (!row) return [];
-    const { keys } = await getGroupAuthority(userContext, groupId);
-    return isDeviceOwnerSigned(row, keys.get(row.userId)) ? [row.userId] : [];
-  };
+  const ownerIdIn = async (groupId: string) =>
+    (await findDeviceOwner(userContext.getDataContext(groupId), remote.deviceId))?.userId;
   // A damaged store has no say: it must not hide the members of all the others.
-  const found = userContext.groupIds().map((groupId) => ownerIn(groupId).catch(() => []));
-  const owners = (await Promise.all(found)).flat();
-  const isClaimedByOther = owners.length > 0 && !owners.includes(remote.userId);
+  const found = userContext.groupIds().map((groupId) => ownerIdIn(groupId).catch(() => undefined));
+  const ownerIds = await Promise.all(found);
+  const isClaimedByOther = !ownerIds.includes(remote.userId) && ownerIds.some(Boolean);
   const isTaken =
     met && ((await isDeviceOfKnown(personal, met)) || (await isOfStranger(personal, remote)));
   if (!isTaken && !isClaimedByOther) return { noteId: remote.deviceId };

@@ -1,0 +1,20 @@
+import type { DataContext } from '../../context/data-context';
+import { authorityOf } from '../authority/authority';
+import { Devices, isDeviceOwnerSigned } from './devices';
+
+export interface DeviceOwner {
+  readonly userId: string;
+  readonly publicKey: string;
+}
+
+/** The member who has signed for a device in that group. Others may show its id, or note it under theirs. */
+export async function findDeviceOwner(
+  group: DataContext,
+  deviceId: string,
+): Promise<DeviceOwner | undefined> {
+  const row = await Devices(group).get(deviceId);
+  if (!row) return undefined;
+  const { userId } = row;
+  const publicKey = (await authorityOf(group)).keys.get(userId);
+  return publicKey && isDeviceOwnerSigned(row, publicKey) ? { userId, publicKey } : undefined;
+}
