@@ -116,7 +116,8 @@ test('what a founder signed stands, under her new key too, once an Admin who sig
   const row = (await Packages(a2.dataContext).get(packageId))!;
   assert.equal(await isAdminSigned(row, a2.dataContext), true);
   assert.equal(row.versionFollowRange, undefined);
-  assert.equal((await authorityOf(a2.dataContext)).group?.name, named.name);
+  // Nobody calls the group by its former name again because somebody leaves.
+  assert.equal((await authorityOf(a2.dataContext)).group?.name, 'Renamed');
 });
 
 test('a device that was left behind signs its own rows anew, and none that a thief of the old key has spread', async () => {

@@ -135,8 +135,14 @@ test('an Admin who leaves gives a group no new code either, though another devic
   const team = await foundGroup(ann);
   const groupId = team.dataContextId;
   await addMember(team, mo, Admin);
-  const { packageVersionId } = await storeVersion(team, newid());
+  const [packageId, keys] = [newid(), newKeys()];
+  const release = { ...(await storeVersion(team, packageId)), createdBy: mo.userId };
+  const packageAuthorSignature = signPackageAuthor(release, keys.secretKey);
+  const { packageVersionId } = release;
+  await PackageVersions(team).signAndSave({ ...release, packageAuthorSignature });
   const app = packageRow({
+    packageId,
+    publishPublicKey: keys.publicKey,
     activePackageVersionId: packageVersionId,
     versionFollowRange: 'latest',
   });

@@ -218,7 +218,7 @@ async function endWordOf(
     isInVain: (row) => signedByKey(row) === key && idsInVain.has(row.userId),
   });
   const guestIds = formerKeys.flatMap((former) => authority.signersByKey.get(former)?.signer ?? []);
-  await endUpdatesBy(context.dataContext, [leaver.userId, ...guestIds], { wereAdmins: true });
+  await endUpdatesBy(context.dataContext, [leaver.userId, ...guestIds]);
   await members.renewRemoval(leaver);
   return true;
 }

@@ -48,7 +48,7 @@ export async function settleApprovals(
   const publicKey = await keyLosingRank(group, change);
   if (!publicKey) {
     if (await removesMember(group, change)) {
-      await endUpdatesBy(group, [change.userId], { wereAdmins: false, decision: ASKED });
+      await endUpdatesBy(group, [change.userId], { decision: ASKED });
     } else if (await raisesToAdmin(group, change)) await settleOthers(group, change);
     return;
   }
@@ -68,7 +68,7 @@ export async function settleApprovals(
     // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
     if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
     if (change.role < GroupMemberRole.Admin) {
-      await endUpdatesBy(group, [change.userId], { wereAdmins: true, decision: ASKED });
+      await endUpdatesBy(group, [change.userId], { isForUnnamed: true, decision: ASKED });
     }
     return;
   }
@@ -80,7 +80,7 @@ export async function settleApprovals(
   const keys = await settleOthers(group, change, { remove });
   const userIds = keys.map((key) => signersByKey.get(key)?.signer ?? change.userId);
   for (const [at, key] of keys.entries()) await takeBackPublicRole(group, userIds[at]!, key);
-  await endUpdatesBy(group, userIds, { wereAdmins: true, decision: ASKED });
+  await endUpdatesBy(group, userIds, { isForUnnamed: true, decision: ASKED });
   const groupRow = await groups.get(group.dataContextId);
   if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
     await groups.signAndSave(groupRow, UNASKED);

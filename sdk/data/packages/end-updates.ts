@@ -1,6 +1,6 @@
 // Whoever has an app's key decides what all members of a group run next, for as long as it follows their releases.
 import type { DataContext } from '../../context/data-context';
-import { isObjectSignatureValid, signedByKey } from '../../crypto/signatures';
+import { signedByKey } from '../../crypto/signatures';
 import type { SaveOptions } from '../../orm/types';
 import { orvelCorePackageId } from '../../system/ids';
 import { GroupMemberRole } from '../../system/levels';
@@ -12,12 +12,11 @@ import { timeOfChangeTo } from '../signing/signed-after';
 import { isSignedByUser } from '../users/signing';
 import { verifyPackageAuthorSignature } from './author';
 import { type Package, Packages } from './packages';
-import { releaseIdOf } from './version-rules';
-import { type PackageVersion, PackageVersions } from './versions';
+import { PackageVersions } from './versions';
 
 export interface EndOfUpdates {
-  /** Then whatever is in the group on their word may be an app of theirs. */
-  readonly wereAdmins: boolean;
+  /** Then an app that names nobody counts as theirs, if they have ever approved it. */
+  readonly isForUnnamed?: boolean;
   /** Without the user's, it yields to whatever others have chosen since. */
   readonly decision?: SaveOptions;
 }
@@ -32,7 +31,7 @@ const ROWS_IN_A_TURN = 10;
 export async function endUpdatesBy(
   group: DataContext,
   userIds: readonly string[],
-  { wereAdmins, decision }: EndOfUpdates,
+  { isForUnnamed, decision }: EndOfUpdates = {},
 ): Promise<void> {
   const packages = Packages(group);
   const authority = await followerOf(group).current();
@@ -55,15 +54,15 @@ export async function endUpdatesBy(
     const isDraft = selected?.versionTag === 'dev';
     if (versionFollowRange === 'pinned' && !isDraft) continue;
 
-    // Nothing tells whose key it is. So this goes by who has released the app, and else by who has ever approved it: the
+    // Nothing tells whose key it is. So this goes by whom the releases name, and else by who has ever approved the app: the
     // last signature may be that of a device which has only followed an update.
-    const isRelease = (version: PackageVersion) =>
-      verifyPackageAuthorSignature(version, publishPublicKey).valid;
+    const makers = versions
+      .filter((version) => verifyPackageAuthorSignature(version, publishPublicKey).valid)
+      .flatMap(({ createdBy, history = [] }) => [createdBy, ...history.map(({ by }) => by)])
+      .filter((id) => id !== packageId);
     const isTheirs =
-      versions.some((version) => names(version, userIds) && isRelease(version)) ||
-      (wereAdmins &&
-        said.some(isTheirWord) &&
-        !versions.some((version) => isReleasedBy(adminKeys, version) && isRelease(version)));
+      makers.some((id) => userIds.includes(id ?? '')) ||
+      (isForUnnamed && makers.length === 0 && said.some(isTheirWord));
     if (!isTheirs) continue;
     const kept: Package = {
       ...approved,
@@ -100,22 +99,6 @@ function isWordOf(
   const { inGroup, record } = userRows.get(userId) ?? {};
   const isForKey = grantedKeys.has(userId) && grantedKeys.get(userId) === signedByKey(row);
   return isForKey || isSignedByUser(row, inGroup) || isSignedByUser(row, record);
-}
-
-/** Whether the release says that it is by one of them. */
-function names({ createdBy, history = [] }: PackageVersion, userIds: readonly string[]): boolean {
-  return [createdBy, ...history.map(({ by }) => by)].some((id) => userIds.includes(id));
-}
-
-/** Whether one of them has released this very build: its id follows from that. */
-function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): boolean {
-  const { packageVersionId, history = [] } = release;
-  const isSigned = ({ signature, ...event }: (typeof history)[number]) => {
-    const key = keysByUserId.get(event.by);
-    const signed = { packageVersionId, ...event, signature: `${key}:${signature}` };
-    return key !== undefined && isObjectSignatureValid(signed);
-  };
-  return packageVersionId === releaseIdOf(release) && history.some(isSigned);
 }
 
 function byLatest(a: Package, b: Package): number {
