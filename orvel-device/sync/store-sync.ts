@@ -23,6 +23,7 @@ import { noteReading } from './apply/heard-since';
 import { keepGroupRowOfLeavers } from './apply/leavers-group-row';
 import { nextKeysIn } from './apply/next-keys';
 import { renewRemovals } from './apply/renewed-removals';
+import { maySignAgain } from './apply/renewer';
 import { Retries } from './apply/retries';
 import {
   accessLevelOf,
@@ -61,6 +62,14 @@ import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;
 const HISTORY_INTERVAL_MS = 24 * 3_600_000;
+
+/** What the device of an Admin does once it has heard what others have decided. */
+const SIGNED_AGAIN = [
+  // First, as their farewells are signed again by the next.
+  ["signing again for a former Admin's change of the group", keepGroupRowOfLeavers],
+  ['signing a removal again', renewRemovals],
+  ['closing the group to strangers', takeBackCarriedOpening],
+] as const;
 
 /** Everything about the synchronisation of one store but when it happens: that is the engine's. */
 export class StoreSync {
@@ -191,16 +200,13 @@ export class StoreSync {
     await this.#run('settle', async () => {
       this.#isSettleQueued = false;
       await this.#retries.run(pause);
-      // First, as their farewells are signed again below.
-      await keepGroupRowOfLeavers(this.#context).catch((error) =>
-        this.#report("signing again for a former Admin's change of the group", error),
-      );
-      await renewRemovals(this.#context).catch((error) =>
-        this.#report('signing a removal again', error),
-      );
-      await takeBackCarriedOpening(this.#context).catch((error) =>
-        this.#report('closing the group to strangers', error),
-      );
+      for (const [step, signAgain] of SIGNED_AGAIN) {
+        try {
+          if (await maySignAgain(this.#context)) await signAgain(this.#context);
+        } catch (error) {
+          this.#report(step, error);
+        }
+      }
     });
   }
 

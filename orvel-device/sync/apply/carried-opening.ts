@@ -32,20 +32,13 @@ interface Version {
  * device hears of that, its user's word leaves the group only as far open as somebody has decided who still has a say.
  */
 export async function takeBackCarriedOpening(context: SyncContext): Promise<void> {
-  const { dataContext, store } = context;
-  const { groupId } = store;
-  const { userContext } = dataContext;
-  // To ask for its rows would open a group again that the user has just removed.
-  if (!groupId || userContext.groupDataContexts.get(groupId) !== dataContext) return;
+  const { dataContext } = context;
   const groups = Groups(dataContext);
-  const stored = await groups.get(groupId);
+  const stored = await groups.get(dataContext.dataContextId);
   if (!stored?.publicRole) return;
-  const { Admin, None } = GroupMemberRole;
-  const { roles } = await authorityOf(dataContext);
-  if ((roles.get(userContext.userId) ?? None) < Admin) return;
 
-  const versions = await versionsOf(context, groupId);
-  const me = await userContext.getMe();
+  const versions = await versionsOf(context, stored.groupId);
+  const me = await dataContext.userContext.getMe();
   const ownVersions = versions.filter(({ row }) => isSignedByUser(row, me));
   const carried = carriedOn(ownVersions, versions);
   const own = latestOf(ownVersions);
@@ -54,7 +47,7 @@ export async function takeBackCarriedOpening(context: SyncContext): Promise<void
     !isLater(row, own) && (row.publicRole ? voidSince === NEVER : appliedAt < voidSince);
   const decisions = openingsAmong(versions.filter(counts).map(({ row }) => row));
   const decision = decisions.findLast((row) => !carried.has(row));
-  if ((decision?.publicRole ?? None) >= own.publicRole) return;
+  if ((decision?.publicRole ?? GroupMemberRole.None) >= own.publicRole) return;
   const closed = opened(own, decision);
   if (own.signature === stored.signature) await groups.signAndSave(closed, UNASKED);
   else await groups.signBeneath(closed, timeOfTakingBack(own)); // or others would take it for a decision

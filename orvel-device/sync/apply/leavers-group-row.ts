@@ -1,13 +1,11 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import { authorityOf } from '../../../sdk/data/authority/authority';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
 import { opened } from '../../../sdk/data/groups/public-role';
 import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
 import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
-import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
@@ -18,15 +16,10 @@ import { MembershipVersions } from './membership-versions';
  * there. They open the group to nobody, as its opening rests on the word of whoever has a say.
  */
 export async function keepGroupRowOfLeavers({ dataContext, store }: SyncContext): Promise<void> {
-  const { groupId } = store;
-  const { userContext } = dataContext;
-  // To ask for its rows would open a group again that the user has just removed.
-  if (!groupId || userContext.groupDataContexts.get(groupId) !== dataContext) return;
+  const groupId = dataContext.dataContextId;
   const groups = Groups(dataContext);
   const stored = await groups.get(groupId);
-  const { Admin, None } = GroupMemberRole;
-  const { roles } = await authorityOf(dataContext);
-  if (!stored || (roles.get(userContext.userId) ?? None) < Admin) return;
+  if (!stored) return;
   const versions = await pastVersionsOf(groups, groupId);
   const fallen = versions
     .filter((version) => timeOf(version) > timeOf(stored))
@@ -34,7 +27,7 @@ export async function keepGroupRowOfLeavers({ dataContext, store }: SyncContext)
   for (const version of fallen) {
     const isOfFounder = version.founderUserId !== stored.founderUserId; // only they can name another
     if (isOfFounder || !(await isOfLeaver(version, dataContext, store))) continue;
-    const isOpener = (version.publicRole ?? None) > (stored.publicRole ?? None);
+    const isOpener = (version.publicRole ?? 0) > (stored.publicRole ?? 0);
     const kept = isOpener ? opened(version, stored) : version;
     await groups.signAndSave(kept, { writtenAt: timeOfTakingBack(version) });
     return;

@@ -48,14 +48,11 @@ const latestLooks = new WeakMap<TrackedStore, Look>();
 
 /** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
-  const { dataContext, store } = context;
-  // To ask for its authority would open a group again that the user has just removed.
-  const { groupDataContexts } = dataContext.userContext;
-  if (!store.groupId || groupDataContexts.get(store.groupId) !== dataContext) return;
-  const { leaders, ownRole } = await renewerOf(context);
+  const { store } = context;
+  const { leaders } = await renewerOf(context);
   const latest = latestLooks.get(store);
   const isDone = latest?.leaders === leaders && Math.abs(store.now() - latest.at) < LOOKED_EVERY_MS;
-  if (ownRole < GroupMemberRole.Admin || isDone) return;
+  if (isDone) return;
   let isWhole = true;
   for (const renew of [confirmRemovals, removeReturned, endWordsOfLeavers]) {
     // What the last one has signed may have changed who leads.

@@ -1,4 +1,4 @@
-import type { GroupAuthority } from '../../../sdk/data/authority/authority';
+import { authorityOf, type GroupAuthority } from '../../../sdk/data/authority/authority';
 import type { Roles } from '../../../sdk/data/authority/counted-memberships';
 import {
   type GroupMember,
@@ -22,6 +22,15 @@ export interface Renewer {
   readonly known: MembershipVersions;
   readonly members: GroupMembersTable;
   readonly ownRole: GroupMemberRole;
+}
+
+/** Whether the user's device may, as that of an Admin. */
+export async function maySignAgain({ dataContext, store }: SyncContext): Promise<boolean> {
+  const { groupDataContexts, userId } = dataContext.userContext;
+  // To ask for its authority would open a group again that the user has just removed.
+  if (!store.groupId || groupDataContexts.get(store.groupId) !== dataContext) return false;
+  const { roles } = await authorityOf(dataContext);
+  return (roles.get(userId) ?? GroupMemberRole.None) >= GroupMemberRole.Admin;
 }
 
 export async function renewerOf(context: SyncContext): Promise<Renewer> {
