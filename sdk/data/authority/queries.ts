@@ -21,6 +21,19 @@ export function groupSigner(
   return { signer: ownerId, signerRole: roles.get(ownerId) ?? GroupMemberRole.None };
 }
 
+/** Whether that user has signed the row, be it under an earlier key, or before they were removed. */
+export function isSignedByMember(
+  { grantedKeys, userRows }: Pick<GroupAuthority, 'grantedKeys' | 'userRows'>,
+  userId: string,
+  row: { signature?: string },
+): boolean {
+  const key = signedByKey(row);
+  if (key === undefined) return false;
+  const { inGroup, record } = userRows.get(userId) ?? {};
+  const isSuccessor = (user: User | undefined) => !!user && keySucceeds(user, key);
+  return grantedKeys.get(userId) === key || isSuccessor(inGroup) || isSuccessor(record);
+}
+
 /**
  * Whether the founder still has the key that founded the group, or one that follows it. Otherwise the
  * others keep their roles, and the founder has one only if somebody lets them in again.

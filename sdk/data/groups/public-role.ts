@@ -3,6 +3,7 @@ import { signedByKey } from '../../crypto/signatures';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { followerOf } from '../authority/followers';
+import { isSignedByMember } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
 import { isSignedByUser } from '../users/signing';
@@ -22,10 +23,8 @@ export async function takeBackPublicRole(
   const stored = await groups.get(group.dataContextId);
   if (!stored?.publicRole) return;
   const authority = await followerOf(group).current();
-  const { inGroup, record } = authority.userRows.get(userId) ?? {};
   const isTheirs = (version: Group) =>
-    signedByKey(version) === publicKey ||
-    [inGroup, record].some((user) => isSignedByUser(version, user));
+    signedByKey(version) === publicKey || isSignedByMember(authority, userId, version);
   const versions = await pastVersionsOf(groups, group.dataContextId);
   const byOthers = openingBeside(isTheirs, openingsAmong(versions), authority);
   // They may have left it less open than others had. Nobody is asked whether to open it further.

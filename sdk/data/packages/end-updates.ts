@@ -6,10 +6,10 @@ import { orvelCorePackageId } from '../../system/ids';
 import { GroupMemberRole } from '../../system/levels';
 import { pausingEvery } from '../../util/timers';
 import { followerOf } from '../authority/followers';
+import { isSignedByMember } from '../authority/queries';
 import type { GroupAuthority } from '../authority/types';
 import { versionsOf } from '../groups/versions-source';
 import { timeOfChangeTo } from '../signing/signed-after';
-import { isSignedByUser } from '../users/signing';
 import { verifyPackageAuthorSignature } from './author';
 import { type Package, Packages } from './packages';
 import { PackageVersions } from './versions';
@@ -39,7 +39,7 @@ export async function endUpdatesBy(
   const isByAdmin = (row: Package) => [...adminKeys.values()].includes(signedByKey(row) ?? '');
   const isApproved = (row: Package) => row.signedContextId === group.groupId && isByAdmin(row);
   const isTheirWord = (row: Package) =>
-    !isByAdmin(row) && userIds.some((userId) => isWordOf(userId, row, authority));
+    !isByAdmin(row) && userIds.some((userId) => isSignedByMember(authority, userId, row));
   const pause = pausingEvery(ROWS_IN_A_TURN);
   for (const row of await packages.list({ packageId: { $ne: orvelCorePackageId } })) {
     await pause();
@@ -88,17 +88,6 @@ function keysOfOtherAdmins(
   const isOtherAdmin = ([userId]: [string, string]) =>
     !userIds.includes(userId) && (roles.get(userId) ?? 0) >= GroupMemberRole.Admin;
   return new Map([...keys].filter(isOtherAdmin));
-}
-
-/** Also under an earlier key of theirs. */
-function isWordOf(
-  userId: string,
-  row: Package,
-  { grantedKeys, userRows }: GroupAuthority,
-): boolean {
-  const { inGroup, record } = userRows.get(userId) ?? {};
-  const isForKey = grantedKeys.has(userId) && grantedKeys.get(userId) === signedByKey(row);
-  return isForKey || isSignedByUser(row, inGroup) || isSignedByUser(row, record);
 }
 
 function byLatest(a: Package, b: Package): number {
