@@ -128,6 +128,37 @@ test('nobody is out, and nobody decides on unseen, because what Admins have said
   }
 });
 
+test('whoever came first can be removed by any other Admin, also once somebody had let them in again, or their own guest has removed them', () => {
+  const mo: Line[] = [
+    [0.5, 'fay', 'mo', Admin],
+    [0.6, 'mo', 'eve', Admin],
+  ];
+  const histories: Line[][] = [
+    [
+      [5, 'ann', 'mo', None],
+      [6, 'bob', 'mo', Admin],
+    ],
+    [
+      [5, 'ann', 'mo', Writer],
+      [6, 'bob', 'mo', Admin],
+    ],
+    [[5, 'eve', 'mo', None]],
+  ];
+  for (const history of histories) {
+    assert.equal(outcomeOf(...ADMINS, ...mo, ...history).mo, Admin);
+    assert.equal(outcomeOf(...ADMINS, ...mo, ...history, [7, 'cat', 'mo', None]).mo, None);
+  }
+});
+
+test('an Admin who makes up hundreds of others, each of whom removes them, is in as before', () => {
+  const guests = Array.from({ length: 300 }, (_, index) => `${index}`);
+  const lines = guests.flatMap((guest, index): Line[] => [
+    [5 + index, 'ann', guest, Admin],
+    [1000 + index, guest, 'ann', None],
+  ]);
+  assert.equal(outcomeOf(...ADMINS, ...lines).ann, Admin);
+});
+
 test('whoever leaves is gone, and those whom they had removed stay out', () => {
   const lines: Line[] = [
     [5, 'ann', 'wim', None],

@@ -20,7 +20,7 @@ type Membership = readonly MembershipVersion[];
 
 /** By key, the role on which somebody has a say in the memberships of others. */
 export interface Roles extends ReadonlyMap<string, GroupMemberRole> {
-  /** What counts for nothing, though its signer has a say: see `findCircularWords`. */
+  /** What counts for nothing, though its signer has a say: see `Review`. */
   readonly inVain?: ReadonlySet<string>;
 }
 
@@ -40,6 +40,22 @@ interface Leader {
   readonly grant: MembershipVersion;
 }
 
+/** Somebody who was heard, and the word by which they lead no more. */
+type Overruled = [key: string, word: MembershipVersion];
+
+/** What keeps a hearing from being the last. */
+interface Review {
+  /**
+   * Words that go in a circle, and so count for nothing: whoever is in on somebody's word, however many steps away, has no
+   * say about them. Otherwise none of these would be in the group, and yet decide on.
+   */
+  readonly circular: readonly MembershipVersion[];
+  /** By somebody who does not rest on them. Next time, they are not heard. */
+  readonly overruled: readonly Overruled[];
+  /** They were not heard, and lead after all: their removal rests on what they say, which is a circle, too. */
+  readonly restored: readonly Overruled[];
+}
+
 const { Admin, Founder, None } = GroupMemberRole;
 const MAX_ROUNDS = 50;
 
@@ -53,14 +69,18 @@ const MAX_ROUNDS = 50;
  */
 export function leadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
   const inVain = new Set<string>();
+  const silenced = new Map<string, MembershipVersion>();
   for (let round = 1; ; round++) {
-    const hearing = new Hearing(founderKey, memberships, inVain);
+    const hearing = new Hearing(founderKey, memberships, inVain, silenced);
     for (let key = hearing.next(); key !== undefined; key = hearing.next()) {
       hearing.hear(key, hearing.roleOf(key));
     }
-    const words = round < MAX_ROUNDS ? hearing.findCircularWords() : [];
-    if (words.length === 0) return hearing.outcome();
-    for (const word of words) inVain.add(nameOf(word));
+    if (round === MAX_ROUNDS) return hearing.outcome();
+    const { circular, overruled, restored } = hearing.review();
+    if (circular.length + overruled.length + restored.length === 0) return hearing.outcome();
+    for (const word of [...circular, ...restored.map(([, word]) => word)]) inVain.add(nameOf(word));
+    for (const [key] of restored) silenced.delete(key);
+    for (const [key, word] of overruled) silenced.set(key, word);
   }
 }
 
@@ -122,8 +142,8 @@ function nameOf({ key, signedAt, signingKey }: MembershipVersion): string {
 
 /** Who leads, going by those who have been heard so far. */
 class Hearing {
-  readonly #founderKey: string;
   readonly #memberships: readonly Membership[];
+  readonly #silenced: ReadonlyMap<string, MembershipVersion>;
   /** The role on which each was heard. */
   readonly #heard: Map<string, GroupMemberRole> & Roles;
   /** These are not unmade again, or two who each rest on the other's removal would never settle. */
@@ -137,8 +157,13 @@ class Hearing {
   readonly #unmade = new PriorityQueue<Heard>((a, b) => a.place - b.place);
   readonly #placesByKey = new Map<string, number>();
 
-  constructor(founderKey: string, memberships: readonly Membership[], inVain: ReadonlySet<string>) {
-    this.#founderKey = founderKey;
+  constructor(
+    founderKey: string,
+    memberships: readonly Membership[],
+    inVain: ReadonlySet<string>,
+    silenced: ReadonlyMap<string, MembershipVersion>,
+  ) {
+    this.#silenced = silenced;
     // Whoever has signed only others is not heard, and must not be for those that a caller adds.
     this.#memberships = memberships.filter((versions) =>
       versions.some(({ role }) => role >= Admin),
@@ -146,6 +171,7 @@ class Hearing {
     this.#heard = Object.assign(new Map<string, GroupMemberRole>(), { inVain });
     for (const membership of this.#memberships) {
       for (const { signingKey } of membership) {
+        if (silenced.has(signingKey)) continue;
         const signed = this.#membershipsBySigner.get(signingKey) ?? new Set();
         this.#membershipsBySigner.set(signingKey, signed.add(membership));
       }
@@ -197,46 +223,28 @@ class Hearing {
     });
   }
 
-  /**
-   * Words that go in a circle: somebody takes the role of the one on whose word they are in, or two have theirs from each
-   * other. If such words counted, none of these would be in the group, and yet decide on. The one about whoever has led for
-   * longest counts for nothing.
-   */
-  findCircularWords(): MembershipVersion[] {
-    const against = this.#memberships.flatMap((membership) => {
+  review(): Review {
+    const roots = rootsOf([...this.#leaderByMembership.values()]);
+    const overruled: Overruled[] = [];
+    const circular: MembershipVersion[] = [];
+    const mutual: MembershipVersion[] = [];
+    for (const membership of this.#memberships) {
       const counted = countedVersions(membership, this.#heard).filter(isByOther);
-      const key = counted.findLast(makesLeader)?.key ?? '';
-      const isStillHeard = this.roleOf(key) < (this.#heard.get(key) ?? None);
       const latest = counted.at(-1);
-      return latest && !makesLeader(latest) && isStillHeard ? latest : [];
-    });
-    return against.length > 0 ? against : this.#findMutualGrants();
-  }
-
-  #findMutualGrants(): MembershipVersion[] {
-    const leaders = [...this.#leaderByMembership.values()];
-    const leadersByGranter = groupBy(leaders, ({ grant }) => grant.signingKey);
-    const groundedKeys = new Set([this.#founderKey]);
-    // It grows while it is walked.
-    for (const key of groundedKeys) {
-      for (const leader of leadersByGranter.get(key) ?? []) groundedKeys.add(leader.key);
-    }
-    const others = leaders.filter(({ key }) => !groundedKeys.has(key));
-    const othersByKey = new Map(others.map((leader) => [leader.key, leader]));
-    const seen = new Set<Leader>();
-    return others.flatMap((first) => {
-      const chain: Leader[] = [];
-      let leader: Leader | undefined = first;
-      for (; leader && !seen.has(leader); leader = othersByKey.get(leader.grant.signingKey)) {
-        seen.add(leader);
-        chain.push(leader);
+      const key = counted.findLast(makesLeader)?.key;
+      if (!latest || key === undefined) continue;
+      const isOfThoseBelow = (word: MembershipVersion) =>
+        isByOther(word) && roots.get(word.signingKey) === key;
+      if (makesLeader(latest)) {
+        if (roots.get(key) === key) mutual.push(...membership.filter(isOfThoseBelow));
+      } else if (this.roleOf(key) < (this.#heard.get(key) ?? None)) {
+        if (isOfThoseBelow(latest)) circular.push(...membership.filter(isOfThoseBelow));
+        else overruled.push([key, latest]);
       }
-      const circle = leader && chain.includes(leader) ? chain.slice(chain.indexOf(leader)) : [];
-      return circle
-        .sort(compareTurns)
-        .slice(0, 1)
-        .map(({ grant }) => grant);
-    });
+    }
+    const restored = [...this.#silenced].filter(([key]) => this.roleOf(key) > None);
+    const isSettled = circular.length + overruled.length + restored.length === 0;
+    return { circular: isSettled ? mutual : circular, overruled, restored };
   }
 
   /** Answers the leader that it made before, if that has changed. */
@@ -261,6 +269,32 @@ class Hearing {
   #isUnmade(key: string): boolean {
     return this.roleOf(key) < (this.#heard.get(key) ?? None) && !this.#settledKeys.has(key);
   }
+}
+
+/**
+ * By key, on whom each leader rests in the end: the founder, somebody who leads no more, or of those who rest on each other
+ * whoever has led for longest.
+ */
+function rootsOf(leaders: readonly Leader[]): ReadonlyMap<string, string> {
+  const leadersByKey = new Map(
+    leaders.toSorted((a, b) => compareTurns(b, a)).map((leader) => [leader.key, leader]),
+  );
+  const roots = new Map<string, string>();
+  for (const first of leadersByKey.keys()) {
+    const chain = new Set<string>();
+    let key = first;
+    for (let leader = leadersByKey.get(key); leader && !chain.has(key) && !roots.has(key); ) {
+      chain.add(key);
+      key = leader.grant.signingKey;
+      leader = leadersByKey.get(key);
+    }
+    const keys = [...chain];
+    const circle = chain.has(key) ? keys.slice(keys.indexOf(key)) : [];
+    const [longest] = circle.flatMap((one) => leadersByKey.get(one) ?? []).sort(compareTurns);
+    const root = longest?.key ?? roots.get(key) ?? key;
+    for (const one of chain) roots.set(one, root);
+  }
+  return roots;
 }
 
 /** The highest role first, then whoever has led for longest. */
