@@ -30,7 +30,7 @@ export function asCounted<Version extends SignedVersion>(
  * An Admin can give a member's role to the key of another Admin. What that one says of the member would then pass for the
  * member's own word.
  */
-export function isKeyOfAnother(authority: GroupAuthority, userId: string, key: string): boolean {
+function isKeyOfAnother(authority: GroupAuthority, userId: string, key: string): boolean {
   const hasProved = (id: string) => authority.users.get(id)?.publicKey === key;
   const showing = userIdsByKeyIn(authority).get(key) ?? [];
   return !hasProved(userId) && showing.some((id) => id !== userId && hasProved(id));

@@ -4,12 +4,15 @@ import { packageRow, packageVersionRow } from '../../../test/support/package-row
 import {
   addMember,
   foundGroup,
+  identityOf,
   joinGroup,
   newIdentity,
   openPerson,
+  signedMembership,
 } from '../../../test/support/people';
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
+import { newid } from '../../util/ids';
 import { getGroupAuthority } from '../authority/authority';
 import { isPackageRowAdminSigned } from '../packages/approval';
 import { Packages } from '../packages/packages';
@@ -95,4 +98,17 @@ test('an Admin who tries to remove an Owner removes nobody else by that', async 
     await assert.rejects(attempt, /can't set this membership/);
     assert.deepEqual(await GroupMembers(adams).get(miasRow.groupMemberId), miasRow);
   }
+});
+
+test('whomever an Admin had let in stays, though only a Reader has shown the key of that Admin', async () => {
+  const [ann, mo, hal] = [await openPerson('Ann'), newIdentity('Mo'), newIdentity('Hal')];
+  const group = await foundGroup(ann);
+  const members = GroupMembers(group);
+  const groupId = group.dataContextId;
+  const mosRow = await members.save(signedMembership(groupId, ann, mo, Admin));
+  await addMember(group, identityOf({ userId: newid(), name: 'Zed' }, mo.keys), Reader);
+  await members.save(signedMembership(groupId, mo, hal, Writer));
+  assert.equal(await members.takesApprovals({ userId: mo.userId, role: None }), true);
+  await members.delete(mosRow);
+  assert.equal(await members.roleOf(hal.userId), Writer);
 });

@@ -5,7 +5,6 @@ import type { SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { pausingEvery } from '../../util/timers';
-import { isKeyOfAnother } from '../authority/as-counted';
 import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
 import { isFounder } from '../authority/queries';
@@ -109,7 +108,7 @@ async function keyLosingRank(
   { userId, role }: MembershipChange,
 ): Promise<string | undefined> {
   const authority = await followerOf(group).current();
-  const { roles } = authority;
+  const { keys, roles } = authority;
   const held = roles.get(userId) ?? GroupMemberRole.None;
   const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
   if (ownRole >= GroupMemberRole.Admin && held === GroupMemberRole.None) {
@@ -120,9 +119,13 @@ async function keyLosingRank(
     return isByOthers ? undefined : key;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
-  const publicKey = authority.keys.get(userId);
+  const publicKey = keys.get(userId);
   if (!losesRank || ownRole < held || !publicKey) return undefined;
-  return isKeyOfAnother(authority, userId, publicKey) ? undefined : publicKey; // whose words it stays
+  // An Admin can have given a member the key of another Admin, whose words count on.
+  const isOfOtherAdmin = [...roles].some(
+    ([id, other]) => id !== userId && other >= GroupMemberRole.Admin && keys.get(id) === publicKey,
+  );
+  return isOfOtherAdmin ? undefined : publicKey;
 }
 
 /** Whether the signed-in user takes a member who is no Admin out of the group. */
