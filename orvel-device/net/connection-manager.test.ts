@@ -284,6 +284,21 @@ test("a stranger who came first under a device's id gives way to its owner, and 
   );
 });
 
+test("what is meant for the user's own device in a group goes there, though a member has signed for its id", async (t) => {
+  const [laptop, desk] = await ownDevices(t);
+  const eve = await openDevice(t, 'Eve', { deviceId: laptop.deviceId });
+  const team = await foundGroup(desk);
+  await addMember(team, eve, GroupMemberRole.Reader);
+  await publishReachability(team, eve.localDevice, { addresses: [], protocols: [] });
+  await eve.connectTo(desk);
+  await laptop.connectTo(desk);
+  await eventually(async () => {
+    const { connectionManager } = desk;
+    const link = await connectionManager.findLinkIn(team.dataContextId, laptop.deviceId);
+    assert.equal(link?.device.userId, desk.userId);
+  });
+});
+
 test("whoever comes first under the id of a member's device neither keeps that out nor gets what is meant for it", async (t) => {
   captureConsole(t);
   for (const [standing, claims] of [

@@ -141,10 +141,13 @@ export class StoreDirectory {
     return found && isWanted(found) ? found : undefined;
   }
 
-  /** The member who has signed for the device in a group. */
+  /** The member who has signed for the device in a group, unless it has proved that it is the user's own. */
   async findOwnerIn(storeId: string | undefined, deviceId: string): Promise<Identity | undefined> {
     const group = this.#groups().find(({ dataContextId }) => dataContextId === storeId);
-    return group && findDeviceOwner(group, deviceId);
+    if (!group) return undefined;
+    const { userId, publicKey } = this.#localDevice;
+    const met = await Devices(this.#userContext.userDataContext).get(deviceId);
+    return met?.userId === userId ? { userId, publicKey } : findDeviceOwner(group, deviceId);
   }
 
   dispose(): void {

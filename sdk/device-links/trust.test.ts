@@ -133,6 +133,8 @@ test("a device's row is its user's, or that of the member who has claimed it, an
   assert.equal(await rate(me, real), NewDevice);
   const squatter = { ...deviceOf(newIdentity()), deviceId };
   assert.equal(await rate(me, squatter), NewDevice);
+  const shown = { ...deviceOf(newIdentity()), deviceId: secondDeviceId(squatter) };
+  assert.equal(await rate(me, shown), Untrusted);
   const noted = [deviceId, secondDeviceId(squatter)].map((id) => Devices(me.personal).get(id));
   assert.deepEqual(
     (await Promise.all(noted)).map((row) => row?.userId),

@@ -28,7 +28,7 @@ import { detectIdentityRotatedAway, hasHandedOver } from '../key-resolution/rota
 import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { TrustLevel } from '../system/levels';
 import { Allowance } from '../util/allowance';
-import { secondDeviceId } from '../util/ids';
+import { isSecondDeviceId, secondDeviceId } from '../util/ids';
 
 /** A level below `Unknown` refuses the device. */
 export type TrustFunction = (remote: DeviceInfo, isHandshake?: boolean) => Promise<TrustLevel>;
@@ -89,6 +89,8 @@ async function rateOwnDevice(meeting: Meeting): Promise<TrustLevel> {
 
 async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const { remote, userContext, personal } = meeting;
+  // No device has such an id. Whoever shows one wants the place of the device that goes by it here.
+  if (isSecondDeviceId(remote.deviceId)) return TrustLevel.Untrusted;
   const [ownUser, { noteId, stored }, userTrust] = await Promise.all([
     Users(personal).get(remote.userId),
     findNote(meeting),
