@@ -15,6 +15,7 @@ import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
+import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import type { GroupInviteMode } from '../../sdk/invites/shapes';
@@ -23,6 +24,7 @@ import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { approveJoiner } from '../../test/support/approve-joiner';
 import { openGroupStore } from '../../test/support/group-store';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
@@ -300,6 +302,38 @@ test('whom the user removes before they have answered an invite hears that it is
       assert.equal('inviteNonce' in answer && answer.inviteNonce, inviteNonce);
     }
   }
+});
+
+test('whom an Admin has invited who leaves before they have answered hears that it is revoked, unless others have let them in', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const { Reader, Writer, Admin, None } = GroupMemberRole;
+  const { dataContextId: groupId } = await foundGroup(ann);
+  const approval = await approveJoiner(ann.userContext, {
+    ...{ groupId, role: Admin, joiner: { userId: ben.userId, ...ben.keys } },
+    ...{ approverKeys: ann.keys, approverDeviceId: newid() },
+  });
+  await withSecretsOf(ben, () => importGroupApproval(ben.userContext, approval, ben.keys));
+  const bens = ben.userContext.getDataContext(groupId);
+  const members = GroupMembers(bens);
+  const context = inviteContextOf(ben);
+  const inviteIds: string[] = [];
+  for (const isLetInByAnn of [false, true]) {
+    const bob = newIdentity('Bob');
+    const { userId } = bob;
+    await Users(ben.personal).save({ ...bob.user });
+    await setUserTrustLevel(userId, TrustLevel.Known, ben.personal);
+    inviteIds.push((await inviteDirectly(context, { groupId, userId, role: Reader })).inviteId);
+    await delay(5);
+    if (isLetInByAnn) await members.save(signedMembership(groupId, ann, bob, Writer));
+  }
+  const own = (await membershipOf(bens, ben.userId))!;
+  await members.signAndSave({ ...own, role: None, deleted: true }, { endsApprovals: true });
+  await tidyInvites(context);
+  const invites = await Promise.all(inviteIds.map((inviteId) => context.rows.get(inviteId)));
+  assert.deepEqual(
+    invites.map((invite) => invite?.status),
+    ['revoked', 'pending'],
+  );
 });
 
 test('a link gives nobody back by itself what an Admin has taken away, here or on another device', async () => {

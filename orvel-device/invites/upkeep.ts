@@ -2,7 +2,7 @@ import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { Devices } from '../../sdk/data/devices/devices';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { isRemoval } from '../../sdk/data/groups/membership';
+import { hasLeft, isRemoval } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isSignedByUser } from '../../sdk/data/users/signing';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
@@ -142,16 +142,18 @@ async function expire(context: InviteContext, inviteId: string, note?: string): 
  * Revokes the invites of people whom the user has removed before they have answered, or they would say yes only to read
  * that they are out. With a membership, it looks only at those of that person to that group. Those whom another Admin has
  * removed may be back once others are heard, and could not get their invite back.
+ *
+ * The same goes for whomever the user alone had let in, once they leave.
  */
 export async function revokeInvitesOfRemoved(
   context: InviteContext,
   member?: Pick<GroupMember, 'groupId' | 'userId'>,
 ): Promise<void> {
-  const { rows } = context;
+  const { rows, userContext } = context;
   const waiting = { direction: 'out', mode: 'direct', status: 'pending' } as const;
   const invites = await rows.table.list({ ...waiting, ...(member && { groupId: member.groupId }) });
   for (const { inviteId, counterpart } of invites) {
-    if (member && member.userId !== counterpart?.userId) continue;
+    if (member && ![counterpart?.userId, userContext.userId].includes(member.userId)) continue;
     await attempt(context, `revoke invite ${inviteId}`, () => revokeIfRemoved(context, inviteId));
   }
 }
@@ -163,7 +165,13 @@ async function revokeIfRemoved(context: InviteContext, inviteId: string): Promis
   const { groupId, counterpart, createdAt } = row;
   if (!(await findOwnGroup(userContext, groupId))) return;
   if (await roleOf(userContext, groupId, counterpart)) return;
-  const removal = await membershipOf(userContext.getDataContext(groupId), counterpart.userId);
+  const group = userContext.getDataContext(groupId);
+  const own = await membershipOf(group, userContext.userId);
+  if (own && hasLeft(own)) {
+    await revokeAndTell(context, row, UNASKED);
+    return;
+  }
+  const removal = await membershipOf(group, counterpart.userId);
   // Whoever is only blocked may be given a role before they answer.
   if (!removal?.deleted || !isRemoval(removal)) return;
   // The invite may have come from another device of the user before the role that it gave.
