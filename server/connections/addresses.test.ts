@@ -66,23 +66,21 @@ test('a slow echo service is left out of the list, asked once, and used by the n
   assert.equal(waiting.length, 1);
 });
 
-test('it is told when this machine leaves its network and when it is back, and nothing in between', (t) => {
+test('it is told when this machine is back on a network, and not when it has only changed to another', (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   let isOnNetwork = true;
   const tell = t.mock.fn();
   const stop = watchNetwork(tell, () => isOnNetwork);
-  for (const [isNow, times] of [
-    [true, 0],
-    [false, 1],
-    [false, 1],
-    [true, 2],
+  for (const [isNow, seconds, times] of [
+    [true, 60, 0],
+    [false, 10, 0],
+    [true, 60, 0],
+    [false, 60, 0],
+    [true, 60, 1],
   ] as const) {
     isOnNetwork = isNow;
-    t.mock.timers.tick(5000);
+    t.mock.timers.tick(seconds * 1000);
     assert.equal(tell.mock.callCount(), times);
   }
   stop();
-  isOnNetwork = false;
-  t.mock.timers.tick(5000);
-  assert.equal(tell.mock.callCount(), 2);
 });

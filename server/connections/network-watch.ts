@@ -2,18 +2,21 @@ import { unrefTimer } from '../../sdk/util/timers';
 import { getLanIPv4Addresses } from './local-addresses';
 
 const LOOK_EVERY_MS = 5000;
+/** Half a minute: a shorter absence hides no more than a slow line does, and comes with each change of networks. */
+const LOOKS_OF_AN_ABSENCE = 6;
 
-/** Tells whenever this machine leaves a network or joins one again. Answers how to stop. */
+/** Tells whenever this machine is on a network again, after having been without one. Answers how to stop. */
 export function watchNetwork(
   tell: () => void,
   isOnNetwork = () => getLanIPv4Addresses().length > 0,
 ): () => void {
-  let wasOnNetwork = isOnNetwork();
+  let looksInVain = 0;
   const look = () => {
-    const isNow = isOnNetwork();
-    if (isNow === wasOnNetwork) return;
-    wasOnNetwork = isNow;
-    tell();
+    if (!isOnNetwork()) looksInVain++;
+    else {
+      if (looksInVain >= LOOKS_OF_AN_ABSENCE) tell();
+      looksInVain = 0;
+    }
   };
   const timer = unrefTimer(setInterval(look, LOOK_EVERY_MS));
   return () => clearInterval(timer);
