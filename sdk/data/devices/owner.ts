@@ -2,7 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import { authorityOf } from '../authority/authority';
 import { Devices, isDeviceOwnerSigned } from './devices';
 
-export interface DeviceOwner {
+interface DeviceOwner {
   readonly userId: string;
   readonly publicKey: string;
 }

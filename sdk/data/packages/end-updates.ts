@@ -14,7 +14,7 @@ import { verifyPackageAuthorSignature } from './author';
 import { type Package, Packages } from './packages';
 import { PackageVersions } from './versions';
 
-export interface EndOfUpdates {
+interface EndOfUpdates {
   /** Then an app that names nobody counts as theirs, if they have ever approved it. */
   readonly isForUnnamed?: boolean;
   /** Without the user's, it yields to whatever others have chosen since. */
@@ -36,7 +36,7 @@ export async function endUpdatesBy(
   const packages = Packages(group);
   const authority = await followerOf(group).current();
   const adminKeys = keysOfOtherAdmins(authority, userIds);
-  const isByAdmin = (row: Package) => [...adminKeys.values()].includes(signedByKey(row) ?? '');
+  const isByAdmin = (row: Package) => adminKeys.has(signedByKey(row));
   const isApproved = (row: Package) => row.signedContextId === group.groupId && isByAdmin(row);
   const isTheirWord = (row: Package) =>
     !isByAdmin(row) && userIds.some((userId) => isSignedByMember(authority, userId, row));
@@ -79,15 +79,13 @@ export async function endUpdatesBy(
   }
 }
 
-type KeysByUserId = ReadonlyMap<string, string>;
-
 function keysOfOtherAdmins(
   { keys, roles }: GroupAuthority,
   userIds: readonly string[],
-): KeysByUserId {
+): ReadonlySet<string | undefined> {
   const isOtherAdmin = ([userId]: [string, string]) =>
     !userIds.includes(userId) && (roles.get(userId) ?? 0) >= GroupMemberRole.Admin;
-  return new Map([...keys].filter(isOtherAdmin));
+  return new Set([...keys].filter(isOtherAdmin).map(([, key]) => key));
 }
 
 function byLatest(a: Package, b: Package): number {
