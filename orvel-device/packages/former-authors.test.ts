@@ -9,6 +9,7 @@ import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { Packages } from '../../sdk/data/packages/packages';
 import { releaseIdOf } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
 import { writeResolvedUserKey } from '../../sdk/data/users/users';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -37,9 +38,13 @@ interface Story {
   readonly putInBy?: 'Ann' | 'Mo' | 'Ben';
   /** Whether the releases tell who has made them. */
   readonly isSigned?: boolean;
+  /** Whom they name then, whoever has made them. */
+  readonly named?: 'Ben';
   readonly isDraft?: boolean;
   /** Then the app's row is in the name of Ann, whose device has followed an update. */
   readonly isUpdated?: boolean;
+  /** Then it is in the name of Mo, whose device has. */
+  readonly isFollowed?: boolean;
   readonly hasNewKey?: boolean;
   readonly role?: GroupMemberRole;
   readonly newRole?: GroupMemberRole;
@@ -54,7 +59,9 @@ const STORIES: [what: string, runs: string | undefined, story: Story][] = [
   ['the same, and his word ends', '1.0.1', { isUpdated: true, endsApprovals: true }],
   ['only a draft of it is there', undefined, { isDraft: true }],
   ['he was a Writer', '1.0.0', { putInBy: 'Ann', role: Writer, isSigned: true }],
+  ['his releases name another Admin', '1.0.0', { isSigned: true, named: 'Ben' }],
   ['another Admin has written it', '2.0.0', { author: 'Ben', isSigned: true }],
+  ['his device has only updated it', '2.0.0', { author: 'Ben', putInBy: 'Ben', isFollowed: true }],
   ['he has had nothing to do with it', '2.0.0', { author: 'Ben', putInBy: 'Ben' }],
 ];
 
@@ -78,7 +85,11 @@ for (const [what, runs, story] of STORIES) {
     async function release(store: DataContext, version: string): Promise<PackageVersion> {
       const stored = await storeVersion(store, packageId, { version });
       const packageVersionId = releaseIdOf(stored);
-      const event = { action: 'promoted:stable', by: author.userId, at: new Date().toISOString() };
+      const event = {
+        action: 'promoted:stable',
+        by: (story.named ? ben : author).userId,
+        at: new Date().toISOString(),
+      };
       const signed = signObjectWithSecretKey({ packageVersionId, ...event }, author.keys.secretKey);
       const history = story.isSigned ? [{ ...event, signature: signed.signature }] : undefined;
       const row = { ...stored, packageVersionId, createdBy: packageId, history };
@@ -115,6 +126,11 @@ for (const [what, runs, story] of STORIES) {
     if (store !== team) {
       await bring(store, team, first);
       await Packages(team).save(row);
+    }
+    if (story.isFollowed) {
+      const { signature: _, signedAt = 0, ...app } = row;
+      const followed = { ...app, signedAt: timeOfTakingBack({ signedAt }) };
+      await Packages(team).save(addSignatureToObject(followed, mo.keys.secretKey));
     }
     if (story.isUpdated) assert.equal(await runningAfter('1.0.1'), '1.0.1');
     if (story.hasNewKey) await writeResolvedUserKey(team, rotated(mo).user);

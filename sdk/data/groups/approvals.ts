@@ -67,7 +67,7 @@ export async function settleApprovals(
     // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
     if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
     if (change.role < GroupMemberRole.Admin) {
-      await endUpdatesBy(group, [change.userId], { isForUnnamed: true, decision: ASKED });
+      await endUpdatesBy(group, [change.userId], { isForChosen: true, decision: ASKED });
     }
     return;
   }
@@ -79,7 +79,7 @@ export async function settleApprovals(
   const keys = await settleOthers(group, change, { remove });
   const userIds = keys.map((key) => signersByKey.get(key)?.signer ?? change.userId);
   for (const [at, key] of keys.entries()) await takeBackPublicRole(group, userIds[at]!, key);
-  await endUpdatesBy(group, userIds, { isForUnnamed: true, decision: ASKED });
+  await endUpdatesBy(group, userIds, { isForChosen: true, decision: ASKED });
   const groupRow = await groups.get(group.dataContextId);
   if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
     await groups.signAndSave(groupRow, UNASKED);

@@ -1,6 +1,6 @@
 // Whoever has an app's key decides what all members of a group run next, for as long as it follows their releases.
 import type { DataContext } from '../../context/data-context';
-import { signedByKey } from '../../crypto/signatures';
+import { isObjectSignatureValid, signedByKey } from '../../crypto/signatures';
 import type { SaveOptions } from '../../orm/types';
 import { orvelCorePackageId } from '../../system/ids';
 import { GroupMemberRole } from '../../system/levels';
@@ -8,15 +8,16 @@ import { pausingEvery } from '../../util/timers';
 import { followerOf } from '../authority/followers';
 import { isSignedByMember } from '../authority/queries';
 import type { GroupAuthority } from '../authority/types';
-import { versionsOf } from '../groups/versions-source';
-import { timeOfChangeTo } from '../signing/signed-after';
+import { pastVersionsOf, versionsOf } from '../groups/versions-source';
+import { isRenewalOf, timeOfChangeTo } from '../signing/signed-after';
 import { verifyPackageAuthorSignature } from './author';
 import { type Package, Packages } from './packages';
-import { PackageVersions } from './versions';
+import { releaseIdOf } from './version-rules';
+import { type PackageVersion, PackageVersions } from './versions';
 
 interface EndOfUpdates {
-  /** Then an app that names nobody counts as theirs, if they have ever approved it. */
-  readonly isForUnnamed?: boolean;
+  /** Then an app that they have added or chosen counts as theirs, unless another Admin has released it. */
+  readonly isForChosen?: boolean;
   /** Without the user's, it yields to whatever others have chosen since. */
   readonly decision?: SaveOptions;
 }
@@ -31,12 +32,12 @@ const ROWS_IN_A_TURN = 10;
 export async function endUpdatesBy(
   group: DataContext,
   userIds: readonly string[],
-  { isForUnnamed, decision }: EndOfUpdates = {},
+  { isForChosen, decision }: EndOfUpdates = {},
 ): Promise<void> {
   const packages = Packages(group);
   const authority = await followerOf(group).current();
   const adminKeys = keysOfOtherAdmins(authority, userIds);
-  const isByAdmin = (row: Package) => adminKeys.has(signedByKey(row));
+  const isByAdmin = (row: Package) => [...adminKeys.values()].includes(signedByKey(row) ?? '');
   const isApproved = (row: Package) => row.signedContextId === group.groupId && isByAdmin(row);
   const isTheirWord = (row: Package) =>
     !isByAdmin(row) && userIds.some((userId) => isSignedByMember(authority, userId, row));
@@ -54,15 +55,15 @@ export async function endUpdatesBy(
     const isDraft = selected?.versionTag === 'dev';
     if (versionFollowRange === 'pinned' && !isDraft) continue;
 
-    // Nothing tells whose key it is. So this goes by whom the releases name, and else by who has ever approved the app: the
-    // last signature may be that of a device which has only followed an update.
-    const makers = versions
-      .filter((version) => verifyPackageAuthorSignature(version, publishPublicKey).valid)
-      .flatMap(({ createdBy, history = [] }) => [createdBy, ...history.map(({ by }) => by)])
-      .filter((id) => id !== packageId);
+    // Nothing tells whose key it is, and its owner can name anybody as the maker. So a name speaks against them only.
+    const releases = versions.filter(
+      (version) => verifyPackageAuthorSignature(version, publishPublicKey).valid,
+    );
     const isTheirs =
-      makers.some((id) => userIds.includes(id ?? '')) ||
-      (isForUnnamed && makers.length === 0 && said.some(isTheirWord));
+      releases.some((release) => names(release, userIds)) ||
+      (isForChosen &&
+        !releases.some((release) => isReleasedBy(adminKeys, release)) &&
+        decisionsAmong(await pastVersionsOf(packages, packageId)).some(isTheirWord));
     if (!isTheirs) continue;
     const kept: Package = {
       ...approved,
@@ -79,13 +80,36 @@ export async function endUpdatesBy(
   }
 }
 
+type KeysByUserId = ReadonlyMap<string, string>;
+
 function keysOfOtherAdmins(
   { keys, roles }: GroupAuthority,
   userIds: readonly string[],
-): ReadonlySet<string | undefined> {
+): KeysByUserId {
   const isOtherAdmin = ([userId]: [string, string]) =>
     !userIds.includes(userId) && (roles.get(userId) ?? 0) >= GroupMemberRole.Admin;
-  return new Set([...keys].filter(isOtherAdmin).map(([, key]) => key));
+  return new Map([...keys].filter(isOtherAdmin));
+}
+
+/** Whether the release says that it is by one of them. */
+function names({ createdBy, history = [] }: PackageVersion, userIds: readonly string[]): boolean {
+  return [createdBy, ...history.map(({ by }) => by)].some((id) => userIds.includes(id));
+}
+
+/** Whether one of them has released this very build: its id follows from that. */
+function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): boolean {
+  const { packageVersionId, history = [] } = release;
+  const isSigned = ({ signature, ...event }: (typeof history)[number]) => {
+    const key = keysByUserId.get(event.by);
+    const signed = { packageVersionId, ...event, signature: `${key}:${signature}` };
+    return key !== undefined && isObjectSignatureValid(signed);
+  };
+  return packageVersionId === releaseIdOf(release) && history.some(isSigned);
+}
+
+/** Without what a device has signed by itself, as it followed an update. */
+function decisionsAmong(versions: readonly Package[]): readonly Package[] {
+  return versions.filter((later) => !versions.some((earlier) => isRenewalOf(earlier, later)));
 }
 
 function byLatest(a: Package, b: Package): number {

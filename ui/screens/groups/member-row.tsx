@@ -171,7 +171,7 @@ function leavingQuestion(endsApprovals: boolean): string {
 function vouchQuestion(name: string, newRole: GroupMemberRole): string {
   const updates =
     newRole < GroupMemberRole.Admin
-      ? ` Apps by ${name} then take no updates until an Admin turns them on again.`
+      ? ` Apps that ${name} has made or added then take no updates until an Admin turns them on again.`
       : '';
   return `Some members or apps are in this group on the word of ${name}, and would go with this role. Do you want to keep them, on your word?${updates}`;
 }
