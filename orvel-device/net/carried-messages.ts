@@ -34,7 +34,12 @@ const QUESTION_PURPOSE = 'orvel-carried-question';
 const ANSWER_PURPOSE = 'orvel-carried-answer';
 const CARRY_TIMEOUT_MS = 5000;
 
-const carrySchema = z.object({ to: z.string(), box: dataBoxSchema });
+const carrySchema = z.object({
+  to: z.string(),
+  /** The user's, as others can show the same device id. Earlier releases name none. */
+  toKey: z.string().optional(),
+  box: dataBoxSchema,
+});
 const questionSchema = z.object({
   purpose: z.literal(QUESTION_PURPOSE),
   id: z.string().max(64),
@@ -103,7 +108,8 @@ export class CarriedMessages {
     };
     const box = localDevice.signAndBoxDataForDevice(question, { publicBoxKey });
     meshMetrics.countDiscoveryBroadcast();
-    const replies = [...neighbours].map((neighbour) => call(neighbour, CARRY_CALL, { to, box }));
+    const request = { to, toKey: target.publicKey, box };
+    const replies = [...neighbours].map((neighbour) => call(neighbour, CARRY_CALL, request));
     if (cloud) {
       const signal = { to: toDeviceAddress(target), box };
       replies.push(cloud.call(SEND_SIGNAL_CALL, signal, { timeoutMs: CARRY_TIMEOUT_MS }));
@@ -119,16 +125,17 @@ export class CarriedMessages {
   }
 
   async #carry(from: DeviceLink, request: unknown): Promise<unknown> {
-    const { to, box } = carrySchema.parse(request);
+    const { to, toKey, box } = carrySchema.parse(request);
     const isMeant = (link: DeviceLink) =>
       link.device.deviceId === to &&
       link !== from &&
       link.sharedStoreIds.some((id) => from.sharedStoreIds.includes(id));
-    // Another can show the same id, and has no answer: only the device that is meant can open the box.
-    const answers = this.#manager
-      .getLinks()
-      .filter(isMeant)
-      .map(async (link) => dataBoxSchema.parse(await call(link, DELIVER_CALL, box)));
+    const shown = this.#manager.getLinks().filter(isMeant);
+    const owned = shown.filter(({ device }) => device.publicKey === toKey);
+    // Otherwise it may be under a new key. Only the device that is meant can open the box.
+    const answers = (owned.length > 0 ? owned : shown).map(async (link) =>
+      dataBoxSchema.parse(await call(link, DELIVER_CALL, box)),
+    );
     return Promise.any(answers).catch(() => undefined);
   }
 

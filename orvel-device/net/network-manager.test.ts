@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer, type Socket } from 'node:net';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { DataContext } from '../../sdk/context/data-context';
 import { connectToRemoteDevice } from '../../sdk/contracts/router/remote-endpoint';
 import {
@@ -121,7 +122,10 @@ test('a carried question is answered only for a sender who shares a store', asyn
   const atAsker = await joinGroup(group, asker, GroupMemberRole.Writer);
   await asker.connectTo(carrier);
   await carrier.connectTo(target);
-  const handler = t.mock.fn((body: unknown) => [body]);
+  const handler = t.mock.fn(async (body: unknown) => {
+    await delay(50);
+    return [body];
+  });
   target.connectionManager.carriedMessages.handle('echo', handler);
   const known = {
     ...target,
@@ -137,6 +141,16 @@ test('a carried question is answered only for a sender who shares a store', asyn
     await GroupMembers(atTarget).save(row);
   assert.deepEqual(await ask(), ['hi']);
   assert.equal(handler.mock.callCount(), 1);
+
+  // Another member shows the device's id, and is quick to answer in its place.
+  const other = await openDevice(t, 'Other', { deviceId: target.deviceId });
+  await joinGroup(group, other, GroupMemberRole.Reader);
+  const link = await other.connectTo(carrier);
+  link?.connection.on('net.deliver', (box) => box);
+  await eventually(() =>
+    assert.equal(carrier.connectionManager.getLinks(group.dataContextId).length, 3),
+  );
+  assert.deepEqual(await ask(), ['hi']);
 });
 
 test('an indirect link is moved to WebSocket once one can be made', async (t) => {
