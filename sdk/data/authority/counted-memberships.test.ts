@@ -150,6 +150,18 @@ test('whoever came first can be removed by any other Admin, also once somebody h
   }
 });
 
+test('whoever is out with the one who had let them in decides nothing, though their own guest had removed them before', () => {
+  const lines: Line[] = [
+    [0.5, 'fay', 'mo', Admin],
+    [0.6, 'mo', 'zed', Admin],
+    [0.7, 'zed', 'eve', Admin],
+    [5, 'eve', 'zed', None],
+    [6, 'cat', 'mo', None],
+    [7, 'zed', 'wim', None],
+  ];
+  assert.equal(outcomeOf(...ADMINS, ...lines).wim, Writer);
+});
+
 test('an Admin who makes up hundreds of others, each of whom removes them, is in as before', () => {
   const guests = Array.from({ length: 300 }, (_, index) => `${index}`);
   const lines = guests.flatMap((guest, index): Line[] => [

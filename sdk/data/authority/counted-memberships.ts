@@ -40,8 +40,8 @@ interface Leader {
   readonly grant: MembershipVersion;
 }
 
-/** Somebody who was heard, and the word by which they lead no more. */
-type Overruled = [key: string, word: MembershipVersion];
+/** Somebody who was heard, and the word by which they lead no more. Without one, what they had it by has fallen. */
+type Overruled = [key: string, word?: MembershipVersion];
 
 /** What keeps a hearing from being the last. */
 interface Review {
@@ -69,7 +69,7 @@ const MAX_ROUNDS = 50;
  */
 export function leadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
   const inVain = new Set<string>();
-  const silenced = new Map<string, MembershipVersion>();
+  const silenced = new Map<string, MembershipVersion | undefined>();
   for (let round = 1; ; round++) {
     const hearing = new Hearing(founderKey, memberships, inVain, silenced);
     for (let key = hearing.next(); key !== undefined; key = hearing.next()) {
@@ -78,7 +78,9 @@ export function leadersOf(founderKey = '', memberships: readonly Membership[]): 
     if (round === MAX_ROUNDS) return hearing.outcome();
     const { circular, overruled, restored } = hearing.review();
     if (circular.length + overruled.length + restored.length === 0) return hearing.outcome();
-    for (const word of [...circular, ...restored.map(([, word]) => word)]) inVain.add(nameOf(word));
+    for (const word of [...circular, ...restored.flatMap(([, word]) => word ?? [])]) {
+      inVain.add(nameOf(word));
+    }
     for (const [key] of restored) silenced.delete(key);
     for (const [key, word] of overruled) silenced.set(key, word);
   }
@@ -142,8 +144,9 @@ function nameOf({ key, signedAt, signingKey }: MembershipVersion): string {
 
 /** Who leads, going by those who have been heard so far. */
 class Hearing {
+  readonly #founderKey: string;
   readonly #memberships: readonly Membership[];
-  readonly #silenced: ReadonlyMap<string, MembershipVersion>;
+  readonly #silenced: ReadonlyMap<string, MembershipVersion | undefined>;
   /** The role on which each was heard. */
   readonly #heard: Map<string, GroupMemberRole> & Roles;
   /** These are not unmade again, or two who each rest on the other's removal would never settle. */
@@ -161,8 +164,9 @@ class Hearing {
     founderKey: string,
     memberships: readonly Membership[],
     inVain: ReadonlySet<string>,
-    silenced: ReadonlyMap<string, MembershipVersion>,
+    silenced: ReadonlyMap<string, MembershipVersion | undefined>,
   ) {
+    this.#founderKey = founderKey;
     this.#silenced = silenced;
     // Whoever has signed only others is not heard, and must not be for those that a caller adds.
     this.#memberships = memberships.filter((versions) =>
@@ -228,6 +232,7 @@ class Hearing {
     const overruled: Overruled[] = [];
     const circular: MembershipVersion[] = [];
     const mutual: MembershipVersion[] = [];
+    const removedKeys = new Set([this.#founderKey]);
     for (const membership of this.#memberships) {
       const counted = countedVersions(membership, this.#heard).filter(isByOther);
       const latest = counted.at(-1);
@@ -238,9 +243,14 @@ class Hearing {
       if (makesLeader(latest)) {
         if (roots.get(key) === key) mutual.push(...membership.filter(isOfThoseBelow));
       } else if (this.roleOf(key) < (this.#heard.get(key) ?? None)) {
+        removedKeys.add(key);
         if (isOfThoseBelow(latest)) circular.push(...membership.filter(isOfThoseBelow));
         else overruled.push([key, latest]);
       }
+    }
+    for (const [key, role] of this.#heard) {
+      const hasFallen = role > None && this.roleOf(key) === None && !removedKeys.has(key);
+      if (hasFallen) overruled.push([key]);
     }
     const restored = [...this.#silenced].filter(([key]) => this.roleOf(key) > None);
     const isSettled = circular.length + overruled.length + restored.length === 0;
