@@ -128,6 +128,40 @@ for (const endsApprovals of [false, true]) {
   });
 }
 
+test('a removed Admin reads on under no key that they had given a member, though another has changed the role of that one since', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  for (const endsApprovals of [false, true]) {
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const [mo, dan] = [newIdentity('Mo'), newIdentity('Dan')];
+    const thief = newIdentity('Dan', dan.userId);
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const admin = await addMember(group, mo, Admin);
+    await addMember(group, dan, Writer);
+    await joinGroup(group, ben, Admin);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    hour++;
+    const word = signedMembership(groupId, mo, thief, Writer);
+    await a.receive([membershipChange(word)], mo.user);
+    await converge(a, b);
+    hour++;
+    const members = GroupMembers(b.dataContext);
+    const { publicKey: _, ...row } = (await members.findOne({ userId: dan.userId }))!;
+    await members.signAndSave({ ...row, role: Reader });
+    await converge(a, b);
+    hour++;
+    const removal = { ...admin, role: None, ...OUT };
+    await GroupMembers(a.dataContext).signAndSave(removal, { endsApprovals });
+    await converge(a, b);
+    const levels = [dan, thief].map(({ keys, userId }) =>
+      getUserAccessLevel(b.dataContext, userId, keys.publicKey),
+    );
+    assert.deepEqual(await Promise.all(levels), [Reader, None]);
+  }
+});
+
 test('whomever an Admin had removed stays out once that Admin has left, and they remove nobody any more', async (t) => {
   const startedAt = Date.now();
   let hour = 0;

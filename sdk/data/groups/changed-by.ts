@@ -13,6 +13,7 @@ import {
 import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
+import { isTimeOfChangeTo } from '../signing/signed-after';
 import { keySucceeds } from '../users/signing';
 import type { MembershipChange } from './members';
 import { isOver, isRemoval } from './membership';
@@ -192,6 +193,13 @@ class Forecast {
       const countedLater = countedVersions(versions, this.#laterLeaders);
       const left = countedLater.at(-1);
       if (before === left) {
+        const key = this.#earlierKey(userId, counted, countedLater);
+        if (key) {
+          const role = Math.min(roleIn(before), row.role) as GroupMemberRole;
+          const altersLeaders = role >= Admin;
+          found.push({ ...this.#changed(row, counted, left), key, role, altersLeaders });
+          continue;
+        }
         const grant = counted.findLast((word) => !isOver(word));
         const isByOthers = ![before?.key, this.#ownKey].includes(before?.signingKey);
         const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
@@ -211,6 +219,29 @@ class Forecast {
     return [...this.#leaders].filter(isFormer).map(([key]) => key);
   }
 
+  /**
+   * Whoever gives a member another role leaves them the key that they see. Once those go who had put it there, the one from
+   * before counts again.
+   */
+  #earlierKey(
+    userId: string,
+    counted: readonly MembershipVersion[],
+    countedLater: readonly MembershipVersion[],
+  ): string | undefined {
+    const latest = counted.at(-1);
+    if (!latest || isOver(latest) || userId === this.#ownId) return undefined;
+    const first = counted.find(({ key }) => key === latest.key) ?? latest;
+    const isByChange = isTimeOfChangeTo(first.signedAt, latest.signedAt);
+    const hasFallen = isByChange && !countedLater.includes(first);
+    if (!hasFallen || this.#isProved(userId, latest.key)) return undefined;
+    return countedLater.findLast((word) => !isOver(word) && word.key !== latest.key)?.key;
+  }
+
+  #isProved(userId: string, key: string | undefined): boolean {
+    const record = this.#authority.userRows.get(userId)?.record;
+    return !!record && !!key && keySucceeds(record, key);
+  }
+
   #changed(
     row: GroupMember,
     counted: readonly MembershipVersion[],
@@ -222,7 +253,9 @@ class Forecast {
       (word) => isRemoval(word) && word.signedAt > (left?.signedAt ?? 0),
     );
     const after = isEnded ? undefined : left;
-    const key = keyOf(row, before, after, this.#authority);
+    // Whoever goes may have put somebody in under a key of their own, to read on in that one's name.
+    const isProved = this.#isProved(row.userId, before?.key);
+    const key = !isProved && after && !isOver(after) && after.key ? after.key : before?.key;
     const role = this.#roleToSay(row, key, before, after);
     const granter = this.#authority.signersByKey.get(before?.signingKey ?? '')?.signer ?? '';
     return {
@@ -262,18 +295,6 @@ function versionsAmong(
 ): MembershipVersion[] {
   const signed = said.flatMap((row) => signedMembershipIn(row, authority.groupId) ?? []);
   return latestOfEach(asCounted(signed.sort(compareSignedAt), authority));
-}
-
-/** Whoever goes may have put somebody in under a key of their own, to read on in that one's name. */
-function keyOf(
-  { userId }: GroupMember,
-  before: MembershipVersion | undefined,
-  after: MembershipVersion | undefined,
-  { userRows }: GroupAuthority,
-): string | undefined {
-  const record = userRows.get(userId)?.record;
-  const isProved = !!record && !!before?.key && keySucceeds(record, before.key);
-  return !isProved && after && !isOver(after) && after.key ? after.key : before?.key;
 }
 
 function compareSignedAt(a: Said, b: Said): number {
