@@ -157,8 +157,12 @@ export class Memberships {
     return signers !== undefined && !signers.has(String(row.userId));
   }
 
-  /** Their words are known to whoever makes them one again. Those of other Readers would only fill the store. */
+  /**
+   * Whether a former Admin speaks of somebody who was let in by others. Whoever makes them an Admin again must know of that.
+   * The words of other Readers, or on people whom they make up, would only fill the store.
+   */
   isByFormerAdmin(row: Row): boolean {
+    if (!this.#homeIds.has(String(row.userId))) return false;
     const signers = this.#signersOf(row) ?? [];
     return [...signers].some((userId) => this.#known.userIdsOfFormerAdmins.has(userId));
   }

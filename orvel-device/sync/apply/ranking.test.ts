@@ -96,3 +96,28 @@ test('somebody whom an Admin has put in under two ids has the same row everywher
     assert.ok(rows[0]);
   }
 });
+
+test('a Reader brings what a removed Admin says of a member, and nothing about people whom nobody has let in', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan, ivy] = [newIdentity('Mo'), newIdentity('Dan'), newIdentity('Ivy')];
+  const admin = await addMember(group, mo, Admin);
+  await addMember(group, dan, Writer);
+  await addMember(group, ivy, Reader);
+  await GroupMembers(group).delete(admin);
+  const store = await openGroupStore(ann, groupId);
+  const signedAt = Date.now() + 5;
+  const words = [dan, newIdentity('Zed')].map((member) =>
+    signedMembership(groupId, mo, member, Reader, { signedAt }),
+  );
+  await store.receive(
+    words.map((word) => membershipChange(word)),
+    ivy.user,
+  );
+  const held = words.map(
+    ({ groupMemberId }) =>
+      store.sync.store.log.liveChangesOf(groupMembersTableName, groupMemberId).held.length,
+  );
+  assert.deepEqual(held, [1, 0]);
+});
