@@ -242,13 +242,14 @@ test('a request outlasts a file that is still arriving, but not for ever', async
   const settled = t.mock.fn();
   const minutesUntilSettled = async (busyMinutes: number) => {
     settled.mock.resetCalls();
-    client.emit('slow').catch(settled);
-    for (let minute = 1; ; minute++) {
+    client.emit('slow').then(settled, settled);
+    for (let minute = 1; minute < 1000; minute++) {
       if (minute <= busyMinutes) client.socket.stats!.bytesReceived += 1_000_000;
       t.mock.timers.tick(60_000);
       await nextTurn();
       if (settled.mock.callCount() > 0) return minute;
     }
+    return 'never';
   };
   assert.deepEqual(
     [await minutesUntilSettled(0), await minutesUntilSettled(3), await minutesUntilSettled(99)],
