@@ -213,6 +213,8 @@ test('an Admin can remove another who has signed for them once more, but not the
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   await addMember(group, mo, Admin);
+  const cat = newIdentity('Cat');
+  await addMember(group, cat, Admin);
   await joinGroup(group, ben, Admin);
   const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
   await converge(a, b);
@@ -229,4 +231,12 @@ test('an Admin can remove another who has signed for them once more, but not the
     signedAt += 10;
     assert.equal(await members.endsOwnRole(removal), endsOwnRole);
   }
+
+  // Cat removes Mo, and so signs for Ben, who would have his role from Mo again without her.
+  for (const word of [
+    signedMembership(groupId, cat, ben, Admin, { deleted: false, signedAt }),
+    signedMembership(groupId, cat, mo, None, { ...OUT, signedAt: signedAt + 10 }),
+  ])
+    await b.receive([membershipChange(word)], cat.user);
+  assert.equal(await members.endsOwnRole({ ...removal, userId: cat.userId }), true);
 });

@@ -99,9 +99,12 @@ export async function changesFor(
   }
 }
 
-/** Whether the signed-in user has their role only by what that member has said, or those whom that one has made Admins. */
-export async function restsOn(group: DataContext, userId: string): Promise<boolean> {
-  return (await Forecast.of(group, {})).restsOn(userId);
+/**
+ * Whether that change would count for nothing, or cost the signed-in user their own role: they may have it only by what that
+ * member has said, or by what would come to count again without them.
+ */
+export async function isInVain(group: DataContext, change: MembershipChange): Promise<boolean> {
+  return (await Forecast.of(group, {})).isInVain(change);
 }
 
 /** Who has which role now, and who would once the signed-in user has said more. */
@@ -158,13 +161,21 @@ class Forecast {
     this.#laterLeaders = this.#leaders;
   }
 
-  restsOn(userId: string): boolean {
+  isInVain(change: MembershipChange): boolean {
+    const { userId } = change;
     const others = [...this.#versionsByUserId].filter(([id]) => id !== userId);
-    const leaders = leadersOf(
-      this.#authority.founderKey,
-      others.map(([, versions]) => versions),
-    );
-    return (leaders.get(this.#ownKey) ?? None) < (this.#leaders.get(this.#ownKey) ?? Admin);
+    const ownRoleAmong = (memberships: readonly (readonly MembershipVersion[])[]) =>
+      leadersOf(this.#authority.founderKey, memberships).get(this.#ownKey) ?? None;
+    if (
+      ownRoleAmong(others.map(([, versions]) => versions)) <
+      (this.#leaders.get(this.#ownKey) ?? Admin)
+    )
+      return true;
+    this.say(change);
+    const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
+    const leaders = leadersOf(this.#authority.founderKey, [...later.values()]);
+    const latest = countedVersions(later.get(userId) ?? [], leaders).at(-1);
+    return latest !== undefined && latest.signingKey !== this.#ownKey;
   }
 
   say({ userId, publicKey, ...word }: MembershipChange, time?: number): void {
