@@ -162,19 +162,19 @@ class Forecast {
   }
 
   isInVain(change: MembershipChange): boolean {
+    const { founderKey } = this.#authority;
     const { userId } = change;
     const others = [...this.#versionsByUserId].filter(([id]) => id !== userId);
-    const ownRoleAmong = (memberships: readonly (readonly MembershipVersion[])[]) =>
-      leadersOf(this.#authority.founderKey, memberships).get(this.#ownKey) ?? None;
-    if (
-      ownRoleAmong(others.map(([, versions]) => versions)) <
-      (this.#leaders.get(this.#ownKey) ?? Admin)
-    )
-      return true;
+    const leadersWithout = leadersOf(
+      founderKey,
+      others.map(([, versions]) => versions),
+    );
+    const ownRole = this.#leaders.get(this.#ownKey) ?? Admin;
+    if ((leadersWithout.get(this.#ownKey) ?? None) < ownRole) return true;
     this.say(change);
-    const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
-    const leaders = leadersOf(this.#authority.founderKey, [...later.values()]);
-    const latest = countedVersions(later.get(userId) ?? [], leaders).at(-1);
+    const versions = this.#laterByUserId.get(userId) ?? [];
+    const later = leadersOf(founderKey, [...others.map(([, theirs]) => theirs), versions]);
+    const latest = countedVersions(versions, later).at(-1);
     return latest !== undefined && latest.signingKey !== this.#ownKey;
   }
 
