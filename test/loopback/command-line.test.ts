@@ -3,13 +3,23 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { newKeys } from '../../sdk/crypto/keys';
 import type { ConnectedDevice } from '../../sdk/events/rpc';
 import { newid } from '../../sdk/util/ids';
+import { sleep } from '../../sdk/util/timers';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
 import { cliAuthPath, openCommandLine, readCliAuth } from '../support/command-line';
 import { eventually } from '../support/eventually';
@@ -77,6 +87,29 @@ test('without display and keyring it says how to go on, and that road outlives a
   await orvel.tool('restartApp');
   assert.equal(await second.exited, 0);
   await eventually(async () => assert.match(await orvel.text('groups', 'list'), /Kept/));
+});
+
+test('a restart waits for the process before it, which may keep its ports and stores a while', async (t) => {
+  const home = scratchFolder();
+  const [pipe, preload] = [join(home, 'pipe'), join(home, 'preload.cjs')];
+  execFileSync('mkfifo', [pipe]);
+  // As from a network drive that does not answer: the system waits for it, even at the exit.
+  writeFileSync(preload, `require('node:fs').readFile('${pipe}', () => {});`);
+  const answerReads = () => closeSync(openSync(pipe, 'r+'));
+  const first = await launch(home, {
+    ...identityEnvironment(),
+    ...(await cliEnvironment()),
+    NODE_OPTIONS: `--require ${preload}`,
+  });
+  const orvel = new OrvelCli(home);
+  t.after(() => orvel.run('tools', 'run', 'quitApp').finally(answerReads));
+  await untilPrinted(first, /Orvel initialization complete/);
+  await eventually(() => orvel.tool('restartApp'));
+  await eventually(() => assert.throws(() => readCliAuth(home)));
+  await sleep(5000); // for the next one to come as far as it can
+  answerReads();
+  assert.equal(await first.exited, 0);
+  await eventually(() => orvel.text('groups', 'list'));
 });
 
 test('a host that finds its port taken runs on, and leaves the file to the one that answers', async () => {

@@ -68,9 +68,13 @@ export class InstanceLock {
     this.#held?.server.close();
   }
 
+  /**
+   * For the exit. The system frees the lock itself, and only once it has freed our ports and stores: an ended process
+   * stays for as long as a file or a name lookup does not answer, and a restart would find them taken.
+   */
   release(): void {
     this.#held?.server.close();
-    this.#held?.lock.release();
+    if (process.platform === 'win32') this.#held?.lock.release(); // no launch waits for it there
     this.#held = undefined;
   }
 
