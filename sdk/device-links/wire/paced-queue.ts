@@ -178,6 +178,7 @@ export class TimeForOthers {
 
   #giveTurn(): void {
     clearTimeout(this.#pause);
+    this.#pause = undefined;
     this.#isBusy = true;
     let startedAt = 0;
     let next: Turn | undefined;
