@@ -19,6 +19,7 @@ import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
   foundGroup,
+  type Identity,
   joinGroup,
   newIdentity,
   openPerson,
@@ -112,6 +113,18 @@ test('whom an Admin had removed and let in again stays in when an unheard invite
   });
 });
 
+/** Of Ann's, in which Ben is an Admin. */
+async function openGroupWithReader(reader: Identity) {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await joinGroup(group, ben, GroupMemberRole.Admin);
+  await addMember(group, reader, GroupMemberRole.Reader);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  return { a, ann, b, group, groupId };
+}
+
 test('a Reader who was removed is not back by the link of an Admin who has yet to hear of it, under whatever key they ask', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   t.after(() => setAnchorFetcher(undefined));
@@ -119,13 +132,7 @@ test('a Reader who was removed is not back by the link of an Admin who has yet t
   const eve = anchored(newIdentity('Eve'), anchorAt('eve'));
   for (const asking of [eve, rotated(eve)]) {
     setAnchorFetcher(async () => listing(asking, 0));
-    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    await joinGroup(group, ben, GroupMemberRole.Admin);
-    await addMember(group, eve, GroupMemberRole.Reader);
-    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
-    await converge(a, b);
+    const { a, ann, b, group, groupId } = await openGroupWithReader(eve);
     passHour();
     await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, eve.userId));
     passHour();
@@ -148,13 +155,7 @@ test('a removed Reader is not back by an open link either if her own site fails 
   for (const answeredBefore of [0, 1, 2, 3]) {
     const eve = anchored(newIdentity('Eve'), anchorAt('eve'));
     const next = rotated(eve);
-    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    await joinGroup(group, ben, GroupMemberRole.Admin);
-    await addMember(group, eve, GroupMemberRole.Reader);
-    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
-    await converge(a, b);
+    const { a, ann, b, groupId } = await openGroupWithReader(eve);
     passHour();
     const anns = inviteContextOf(ann);
     const terms = { groupId, role: GroupMemberRole.Writer, mode: 'open', uses: 1 } as const;

@@ -1,5 +1,6 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { signedByKey } from '../../../sdk/crypto/signatures';
+import type { Roles } from '../../../sdk/data/authority/counted-memberships';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
@@ -9,13 +10,25 @@ import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
+import { Memberships } from './memberships';
+
+/** Under whom each store was looked through last: the same for as long as no row is written that has a say in it. */
+const latestLeaders = new WeakMap<TrackedStore, Roles>();
 
 /**
  * What an Admin has signed for the group falls once they leave, and what it had replaced stands again: the name from
  * before, or that the group is open to strangers. Nobody has decided that, so the other Admins' devices sign for what was
  * there. They open the group to nobody, as its opening rests on the word of whoever has a say.
  */
-export async function keepGroupRowOfLeavers({ dataContext, store }: SyncContext): Promise<void> {
+export async function keepGroupRowOfLeavers(context: SyncContext): Promise<void> {
+  const { dataContext, store } = context;
+  const { leaders } = await Memberships.of(context, []);
+  if (latestLeaders.get(store) === leaders) return;
+  await signForLeavers(dataContext, store);
+  latestLeaders.set(store, leaders);
+}
+
+async function signForLeavers(dataContext: DataContext, store: TrackedStore): Promise<void> {
   const groupId = dataContext.dataContextId;
   const groups = Groups(dataContext);
   const stored = await groups.get(groupId);

@@ -103,8 +103,8 @@ export async function changesFor(
  * Whether that change would count for nothing, or cost the signed-in user their own role: they may have it only by what that
  * member has said, or by what would come to count again without them.
  */
-export async function isInVain(group: DataContext, change: MembershipChange): Promise<boolean> {
-  return (await Forecast.of(group, {})).isInVain(change);
+export async function gainsNothing(group: DataContext, change: MembershipChange): Promise<boolean> {
+  return (await Forecast.of(group, {})).gainsNothingBy(change);
 }
 
 /** Who has which role now, and who would once the signed-in user has said more. */
@@ -161,7 +161,7 @@ class Forecast {
     this.#laterLeaders = this.#leaders;
   }
 
-  isInVain(change: MembershipChange): boolean {
+  gainsNothingBy(change: MembershipChange): boolean {
     const { founderKey } = this.#authority;
     const { userId } = change;
     const others = [...this.#versionsByUserId].filter(([id]) => id !== userId);

@@ -41,7 +41,7 @@ import {
 import { currentWriteTime } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
 import { ENDS_OWN_ROLE, settleApprovals, takesApprovals } from './approvals';
-import { isInVain } from './changed-by';
+import { gainsNothing } from './changed-by';
 import { isForSignersKey, isOver, markedAsReturn } from './membership';
 import { type GroupMember, groupMemberSchema } from './signed-membership';
 import { pastVersionsOf, versionsOf, versionsSourceOf } from './versions-source';
@@ -147,7 +147,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const adminsByUserId = new Map(admins.map((admin) => [admin.userId, admin]));
     // Others may have let them in as well.
     const mayRest = chainOfGrants(ownUserId, adminsByUserId, authority).has(userId);
-    return mayRest && isInVain(group, change);
+    return mayRest && gainsNothing(group, change);
   }
 
   /** Whether members or apps would go with the role that this change takes away. */
