@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { scatteredRandom, seedsToRun } from '../../../test/support/seeded-random';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
 import { countedVersions, leadersOf, type MembershipVersion } from './counted-memberships';
@@ -160,6 +161,69 @@ test('whoever is out with the one who had let them in decides nothing, though th
     [7, 'zed', 'wim', None],
   ];
   assert.equal(outcomeOf(...ADMINS, ...lines).wim, Writer);
+});
+
+test('who is in because of one Admin is no matter for another dispute, in which that one has yet to prevail', () => {
+  const lines: Line[] = [
+    [4, 'cat', 'dan', Admin],
+    [5, 'dan', 'bob', None],
+    [6, 'mo', 'cat', None],
+    [7, 'cat', 'mo', None],
+    [3.5, 'fay', 'mo', Admin],
+  ];
+  const { bob, cat, dan, mo } = outcomeOf(...ADMINS, ...lines);
+  assert.deepEqual([bob, cat, dan, mo], [None, Admin, Admin, None]);
+});
+
+test('nobody has led for longer than whoever made them an Admin, whatever the date of that', () => {
+  const lines: Line[] = [
+    [0.5, 'cat', 'mo', Admin],
+    [0.6, 'mo', 'eve', Admin],
+    [5, 'eve', 'ann', None],
+    [6, 'ann', 'eve', None],
+  ];
+  assert.deepEqual(outcomeOf(...ADMINS, ...lines), {
+    ...{ ann: Admin, bob: Admin, cat: Admin, wim: Writer, mo: Admin, eve: None },
+  });
+});
+
+test('people whom a removed Admin has made up keep nobody in dispute, though they go on letting each other in', () => {
+  const lines: Line[] = [
+    [4, 'cat', 'mo', Admin],
+    [5, 'mo', 'eve', Admin],
+    [6, 'eve', 'zed', Admin],
+    [7, 'zed', 'eve', Admin],
+    [8, 'ann', 'mo', None],
+    [9, 'zed', 'cat', None],
+    [10, 'cat', 'bob', None],
+  ];
+  assert.deepEqual(outcomeOf(...ADMINS, ...lines), {
+    ...{ ann: Admin, bob: None, cat: Admin, wim: Writer, mo: None },
+  });
+});
+
+test('after any feud, whoever has a say is seen to have it, and a removed Admin has none', () => {
+  const friends = ['ann', 'bob', 'cat'];
+  const madeUp = ['mo', 'eve', 'zed'];
+  const removal: Line = [50, 'bob', 'mo', None];
+  for (const seed of seedsToRun(500)) {
+    const { below, pick } = scatteredRandom(seed);
+    const feudOf = (signers: readonly string[], others: readonly string[]) =>
+      Array.from({ length: 12 }, (_, at): Line => {
+        const signer = pick(signers);
+        const key = pick(others.filter((other) => other !== signer));
+        return [below(100) + at / 100, signer, key, pick([None, Writer, Admin, Admin])];
+      });
+    const all = [...friends, ...madeUp];
+    const lines: Line[] = [...ADMINS, [4, 'fay', 'mo', Admin], ...feudOf(all, all)];
+    const seen = outcomeOf(...lines);
+    for (const [key, role] of leadersOf('fay', membershipsIn(lines))) {
+      if (key !== 'fay') assert.equal(seen[key], role, `SEED=${seed}`);
+    }
+    const attack = feudOf(madeUp, [...madeUp, 'ann', 'cat']);
+    const { ann, cat, mo } = outcomeOf(...ADMINS, [4, 'fay', 'mo', Admin], removal, ...attack);
+    assert.deepEqual([ann, cat, mo], [Admin, Admin, None], `SEED=${seed}`);
+  }
 });
 
 test('an Admin who makes up hundreds of others, each of whom removes them, is in as before', () => {

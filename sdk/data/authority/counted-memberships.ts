@@ -1,4 +1,5 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { numberComponents } from '../../util/components';
 import { deepEqual } from '../../util/deep-equal';
 import { groupBy } from '../../util/group-by';
 import { PriorityQueue } from '../../util/priority-queue';
@@ -20,70 +21,60 @@ type Membership = readonly MembershipVersion[];
 
 /** By key, the role on which somebody has a say in the memberships of others. */
 export interface Roles extends ReadonlyMap<string, GroupMemberRole> {
-  /** What counts for nothing, though its signer has a say: see `Review`. */
+  /** What counts for nothing, though its signer has a say: see `leadersOf`. */
   readonly inVain?: ReadonlySet<string>;
 }
 
-/** Somebody who has been heard, and how many were heard before them. */
-interface Heard {
+/** What makes somebody an Admin, or more. */
+interface Grant extends MembershipVersion {
   readonly key: string;
-  readonly place: number;
+}
+
+/** How things stand with a member after some of what was signed. */
+interface Standing {
+  /** Whoever signs next needs as much. */
+  readonly role: GroupMemberRole;
+  /** The one under which others had let the member in. */
+  readonly memberKey?: string | undefined;
+  /** What others have said last. Several can have said the same. */
+  readonly words: Set<MembershipVersion>;
 }
 
 /** A member from Admin upwards. */
 interface Leader {
   readonly key: string;
   readonly role: GroupMemberRole;
-  /** When they were first given such a role. */
+  /** Nobody has led for longer than whoever made them an Admin, whatever date that one gave it. */
   readonly since: number;
-  /** What they have it by now. */
-  readonly grant: MembershipVersion;
 }
 
-/** Somebody who was heard, and the word by which they lead no more. Without one, what they had it by has fallen. */
-type Overruled = [key: string, word?: MembershipVersion];
-
-/** What keeps a hearing from being the last. */
-interface Review {
-  /**
-   * Words that go in a circle, and so count for nothing: whoever is in on somebody's word, however many steps away, has no
-   * say about them. Otherwise none of these would be in the group, and yet decide on.
-   */
-  readonly circular: readonly MembershipVersion[];
-  /** By somebody who does not rest on them. Next time, they are not heard. */
-  readonly overruled: readonly Overruled[];
-  /** They were not heard, and lead after all: their removal rests on what they say, which is a circle, too. */
-  readonly restored: readonly Overruled[];
+/** Somebody who would lead if nothing that is in dispute counted. */
+interface Candidate {
+  readonly leader: Leader;
+  readonly membership: Membership;
+  readonly place: number;
+  /** By somebody who would lead as well then. */
+  readonly isContested: boolean;
 }
 
 const { Admin, Founder, None } = GroupMemberRole;
-const MAX_ROUNDS = 50;
+const UNKNOWN: Standing = { role: None, words: new Set() };
+/** An Admin can make people up by the thousand, who are all at odds. */
+const MAX_SEARCHED = 500_000;
 
 /**
  * Who is in charge of a group. That follows from all memberships together, in whatever order they
  * came. Those in which nobody is made an Admin make no difference, so they may be left out.
  *
- * Leaders are heard one by one: the highest role first, then whoever has led for longest. Once heard,
- * what they signed counts, and may make or unmake other leaders. So of people who have removed each
- * other, the one who has led for longest stays.
+ * Whoever was removed by somebody whose own role is not in dispute is out, and all that they signed with them. Of the
+ * others, who have removed each other in one way or another, whoever has led for longest stays. What the rest have signed
+ * about that one is in vain, even if they turn out to stay, too.
  */
 export function leadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
-  const inVain = new Set<string>();
-  const silenced = new Map<string, MembershipVersion | undefined>();
-  for (let round = 1; ; round++) {
-    const hearing = new Hearing(founderKey, memberships, inVain, silenced);
-    for (let key = hearing.next(); key !== undefined; key = hearing.next()) {
-      hearing.hear(key, hearing.roleOf(key));
-    }
-    if (round === MAX_ROUNDS) return hearing.outcome();
-    const { circular, overruled, restored } = hearing.review();
-    if (circular.length + overruled.length + restored.length === 0) return hearing.outcome();
-    for (const word of [...circular, ...restored.flatMap(([, word]) => word ?? [])]) {
-      inVain.add(nameOf(word));
-    }
-    for (const [key] of restored) silenced.delete(key);
-    for (const [key, word] of overruled) silenced.set(key, word);
-  }
+  const dispute = new Dispute(founderKey, memberships);
+  do dispute.settle();
+  while (dispute.decide() || dispute.untangle());
+  return dispute.outcome();
 }
 
 /**
@@ -91,18 +82,7 @@ export function leadersOf(founderKey = '', memberships: readonly Membership[]): 
  * to have a say, so what others sign need not be kept.
  */
 export function possibleLeadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
-  const versionsBySigner = groupBy(memberships.flat(), ({ signingKey }) => signingKey);
-  const roles = new Map<string, GroupMemberRole>([[founderKey, Founder]]);
-  // It grows while it is walked.
-  for (const [signingKey, signerRole] of roles) {
-    for (const { key, role } of versionsBySigner.get(signingKey) ?? []) {
-      const isRaise = key !== undefined && role >= Admin && role > (roles.get(key) ?? None);
-      if (!isRaise || role > signerRole) continue;
-      roles.delete(key); // or those whom they raised would not be looked at again
-      roles.set(key, role);
-    }
-  }
-  return roles;
+  return rolesGivenBy(new Map([[founderKey, Founder]]), memberships.flat());
 }
 
 /**
@@ -114,16 +94,29 @@ export function countedVersions<Version extends MembershipVersion>(
   roles: Roles,
 ): Version[] {
   const counted: Version[] = [];
-  let memberKey: string | undefined;
+  let standing = UNKNOWN;
   for (const version of membership) {
-    if (passesForAnothers(version, memberKey) || roles.inVain?.has(nameOf(version))) continue;
-    const signerRole = roles.get(version.signingKey) ?? None;
-    const before = counted.at(-1)?.role ?? None;
-    if (!mayGrant(signerRole, version.role) || signerRole < before) continue;
+    if (!counts(version, standing, roles)) continue;
     counted.push(version);
-    if (makesMember(version)) memberKey = version.key;
+    standing = standingAfter(version, standing);
   }
   return counted;
+}
+
+function counts(version: MembershipVersion, { role, memberKey }: Standing, roles: Roles): boolean {
+  const signerRole = roles.get(version.signingKey) ?? None;
+  const isInVain = (roles.inVain?.size ?? 0) > 0 && roles.inVain?.has(nameOf(version));
+  const hasRight = mayGrant(signerRole, version.role) && signerRole >= role;
+  return hasRight && !isInVain && !passesForAnothers(version, memberKey);
+}
+
+function standingAfter(version: MembershipVersion, { memberKey, words }: Standing): Standing {
+  return {
+    role: version.role,
+    memberKey: makesMember(version) ? version.key : memberKey,
+    // Somebody's own farewell does not end what they had decided before it.
+    words: isByOther(version) ? new Set([version]) : words,
+  };
 }
 
 /**
@@ -142,183 +135,263 @@ function nameOf({ key, signedAt, signingKey }: MembershipVersion): string {
   return `${signingKey} ${signedAt} ${key}`;
 }
 
-/** Who leads, going by those who have been heard so far. */
-class Hearing {
+/** Who leads a group, between what is sure already and what is still possible. */
+class Dispute {
   readonly #founderKey: string;
-  readonly #memberships: readonly Membership[];
-  readonly #silenced: ReadonlyMap<string, MembershipVersion | undefined>;
-  /** The role on which each was heard. */
-  readonly #heard: Map<string, GroupMemberRole> & Roles;
-  /** These are not unmade again, or two who each rest on the other's removal would never settle. */
-  readonly #settledKeys = new Set<string>();
+  readonly #inVain = new Set<string>();
+  /** By key, the role that each has however the rest turns out, */
+  readonly #sure: Map<string, GroupMemberRole> & Roles;
+  /** and the highest that they can come to have. */
+  readonly #possible: Map<string, GroupMemberRole> & Roles;
+  /** By key, when each can have begun to lead at the earliest. */
+  readonly #earliest: ReadonlyMap<string, number>;
   readonly #membershipsBySigner = new Map<string, Set<Membership>>();
-  readonly #leaderByMembership = new Map<Membership, Leader>();
   /** Two members can show the same key. */
-  readonly #leadersByKey = new Map<string, Set<Leader>>();
-  /** Whoever may have a word to say, or may have lost it: that shows when their turn comes. */
-  readonly #unheard = new PriorityQueue(compareTurns);
-  readonly #unmade = new PriorityQueue<Heard>((a, b) => a.place - b.place);
-  readonly #placesByKey = new Map<string, number>();
+  readonly #membershipsByKey = new Map<string, Set<Membership>>();
+  readonly #standings = new Map<Membership, readonly Standing[]>();
+  /** Something is known by now about somebody who signed them. */
+  readonly #unread: Set<Membership>;
+  /** By key. Whose role depends on that of others comes after these, or they are all in one dispute. */
+  #places: ReadonlyMap<string, number> | undefined;
+  /** Those who would lead if nothing counted but what is sure. */
+  readonly #candidates = new PriorityQueue(compareCandidates);
+  #searched = 0;
 
-  constructor(
-    founderKey: string,
-    memberships: readonly Membership[],
-    inVain: ReadonlySet<string>,
-    silenced: ReadonlyMap<string, MembershipVersion | undefined>,
-  ) {
+  constructor(founderKey: string, all: readonly Membership[]) {
+    const memberships = all.filter((versions) => versions.some(makesLeader));
+    const inVain = this.#inVain;
     this.#founderKey = founderKey;
-    this.#silenced = silenced;
-    // Whoever has signed only others is not heard, and must not be for those that a caller adds.
-    this.#memberships = memberships.filter((versions) =>
-      versions.some(({ role }) => role >= Admin),
-    );
-    this.#heard = Object.assign(new Map<string, GroupMemberRole>(), { inVain });
-    for (const membership of this.#memberships) {
-      for (const { signingKey } of membership) {
-        if (silenced.has(signingKey)) continue;
-        const signed = this.#membershipsBySigner.get(signingKey) ?? new Set();
-        this.#membershipsBySigner.set(signingKey, signed.add(membership));
+    this.#sure = Object.assign(new Map([[founderKey, Founder]]), { inVain });
+    this.#possible = Object.assign(new Map(possibleLeadersOf(founderKey, memberships)), { inVain });
+    this.#earliest = earliestTurns(founderKey, memberships.flat());
+    this.#unread = new Set(memberships);
+    for (const membership of memberships) {
+      for (const version of membership) {
+        addTo(this.#membershipsBySigner, version.signingKey, membership);
+        if (makesLeader(version)) addTo(this.#membershipsByKey, version.key, membership);
       }
     }
-    this.#settledKeys.add(founderKey);
-    this.hear(founderKey, Founder);
   }
 
-  /** Where two members show the same key, the higher role counts. */
-  roleOf(key: string): GroupMemberRole {
-    let highest: GroupMemberRole = None;
-    for (const { role } of this.#leadersByKey.get(key) ?? []) if (role > highest) highest = role;
-    return highest;
+  /** Finds what follows from what is sure, and from that, and so on. */
+  settle(): void {
+    do {
+      while (this.#unread.size > 0) {
+        const memberships = [...this.#unread];
+        this.#unread.clear();
+        for (const membership of memberships) {
+          this.#standings.set(membership, standingsAfter(membership, this.#sure, this.#possible));
+          if (this.#places) this.#propose(membership);
+        }
+        const grants = memberships.flatMap((versions) => versions.filter(makesLeader));
+        for (const key of new Set(grants.map((grant) => grant.key))) this.#settleRoleOf(key);
+      }
+      this.#dropUnfounded();
+    } while (this.#unread.size > 0);
   }
 
-  hear(key: string, role: GroupMemberRole): void {
-    const before = this.#heard.get(key);
-    if (before !== undefined && role > before) this.#settledKeys.add(key);
-    this.#heard.set(key, role);
-    if (before === undefined) this.#placesByKey.set(key, this.#placesByKey.size);
-    const alteredKeys = new Set<string>();
-    for (const membership of this.#membershipsBySigner.get(key) ?? []) {
-      const former = this.#judge(membership);
-      if (former) alteredKeys.add(former.key);
+  /** Has the first of those who are in dispute stay. Answers whether there was one. */
+  decide(): boolean {
+    if (!this.#places) {
+      const open = [...this.#possible.keys()].filter((key) => this.#isOpen(key));
+      this.#places = numberComponents(
+        open,
+        (key) => this.#openKeysIn(this.#membershipsBySigner.get(key), membersIn),
+        (key) => this.#openKeysIn(this.#membershipsByKey.get(key), signersOf),
+      );
+      for (const membership of this.#standings.keys()) this.#propose(membership);
     }
-    for (const altered of alteredKeys) {
-      const place = this.#placesByKey.get(altered);
-      if (place !== undefined && this.#isUnmade(altered)) this.#unmade.add({ key: altered, place });
+    for (let next = this.#candidates.take(); next; next = this.#candidates.take()) {
+      const { membership, isContested, leader } = next;
+      const counted = countedVersions(membership, this.#sure);
+      const isSettled = leader.role <= (this.#sure.get(leader.key) ?? None);
+      // If they would lead by other words now, they are in the queue once more.
+      if (isSettled || !deepEqual(this.#leaderIn(counted), leader)) continue;
+      const open = membership.filter(
+        (word) => isByOther(word) && !counted.includes(word) && this.#isOpen(word.signingKey),
+      );
+      if (!isContested && open.some(({ signingKey }) => this.#isCandidate(signingKey))) {
+        this.#candidates.add({ ...next, isContested: true });
+        continue;
+      }
+      for (const word of open) this.#inVain.add(nameOf(word));
+      this.#unread.add(membership);
+      return true;
     }
+    return false;
   }
 
-  /** Whoever has lost the role on which they were heard comes first, and then the others in turn. */
-  next(): string | undefined {
-    for (let entry = this.#unmade.take(); entry; entry = this.#unmade.take()) {
-      if (this.#isUnmade(entry.key)) return entry.key;
+  /**
+   * Two Admins may each have signed for the other's role last, though others had given it to them before. Then that counts,
+   * or none of their rows would lead back to the founder. Answers whether there were any.
+   */
+  untangle(): boolean {
+    const founded = this.#findFounded(new Map([[this.#founderKey, Founder]]));
+    const isFounded = (key: string) => founded.get(key) === this.#sure.get(key);
+    for (const [membership, [standing]] of this.#standings) {
+      const [latest] = standing?.words ?? [];
+      if (!latest || !makesLeader(latest) || isFounded(latest.key)) continue;
+      const leader = this.#leaderIn(countedVersions(membership, founded));
+      if (leader?.key !== latest.key || leader.role !== latest.role) continue;
+      for (const word of membership) {
+        if (isByOther(word) && !isFounded(word.signingKey)) this.#inVain.add(nameOf(word));
+      }
+      this.#unread.add(membership);
     }
-    for (let leader = this.#unheard.take(); leader; leader = this.#unheard.take()) {
-      const isInForce = this.#leadersByKey.get(leader.key)?.has(leader);
-      if (isInForce && leader.role > (this.#heard.get(leader.key) ?? None)) return leader.key;
-    }
-    return undefined;
+    return this.#unread.size > 0;
   }
 
   outcome(): Roles {
-    const { inVain } = this.#heard;
-    const roles = [...this.#leadersByKey.keys()].map((key) => [key, this.roleOf(key)] as const);
-    return Object.assign(new Map([...roles.filter(([, role]) => role > None), ...this.#heard]), {
-      inVain,
-    });
+    return this.#sure;
   }
 
-  review(): Review {
-    const roots = rootsOf([...this.#leaderByMembership.values()]);
-    const overruled: Overruled[] = [];
-    const circular: MembershipVersion[] = [];
-    const mutual: MembershipVersion[] = [];
-    const removedKeys = new Set([this.#founderKey]);
-    for (const membership of this.#memberships) {
-      const counted = countedVersions(membership, this.#heard).filter(isByOther);
-      const latest = counted.at(-1);
-      const key = counted.findLast(makesLeader)?.key;
-      if (!latest || key === undefined) continue;
-      const isOfThoseBelow = (word: MembershipVersion) =>
-        isByOther(word) && roots.get(word.signingKey) === key;
-      if (makesLeader(latest)) {
-        if (roots.get(key) === key) mutual.push(...membership.filter(isOfThoseBelow));
-      } else if (this.roleOf(key) < (this.#heard.get(key) ?? None)) {
-        removedKeys.add(key);
-        if (isOfThoseBelow(latest)) circular.push(...membership.filter(isOfThoseBelow));
-        else overruled.push([key, latest]);
-      }
-    }
-    for (const [key, role] of this.#heard) {
-      const hasFallen = role > None && this.roleOf(key) === None && !removedKeys.has(key);
-      if (hasFallen) overruled.push([key]);
-    }
-    const restored = [...this.#silenced].filter(([key]) => this.roleOf(key) > None);
-    const isSettled = circular.length + overruled.length + restored.length === 0;
-    return { circular: isSettled ? mutual : circular, overruled, restored };
+  #isOpen(key: string): boolean {
+    return (this.#sure.get(key) ?? None) < (this.#possible.get(key) ?? None);
   }
 
-  /** Answers the leader that it made before, if that has changed. */
-  #judge(membership: Membership): Leader | undefined {
-    const before = this.#leaderByMembership.get(membership);
-    const leader = leaderIn(countedVersions(membership, this.#heard));
-    if (deepEqual(leader, before)) return undefined;
-    if (before) {
-      this.#leaderByMembership.delete(membership);
-      this.#leadersByKey.get(before.key)?.delete(before);
-    }
-    if (leader) {
-      this.#leaderByMembership.set(membership, leader);
-      const leaders = this.#leadersByKey.get(leader.key) ?? new Set();
-      this.#leadersByKey.set(leader.key, leaders.add(leader));
-      // Whoever has signed for no leader need not be heard.
-      if (this.#membershipsBySigner.has(leader.key)) this.#unheard.add(leader);
-    }
-    return before;
+  #openKeysIn(
+    memberships: Iterable<Membership> | undefined,
+    keysIn: (membership: Membership) => string[],
+  ): string[] {
+    return [...(memberships ?? [])].flatMap(keysIn).filter((key) => this.#isOpen(key));
   }
 
-  #isUnmade(key: string): boolean {
-    return this.roleOf(key) < (this.#heard.get(key) ?? None) && !this.#settledKeys.has(key);
+  #propose(membership: Membership): void {
+    const leader = this.#leaderIn(countedVersions(membership, this.#sure));
+    if (!leader || leader.role <= (this.#sure.get(leader.key) ?? None)) return;
+    const place = this.#places?.get(leader.key) ?? 0;
+    this.#candidates.add({ leader, membership, place, isContested: false });
   }
+
+  #isCandidate(key: string): boolean {
+    const memberships = [...(this.#membershipsByKey.get(key) ?? [])];
+    return memberships.some(
+      (versions) => this.#leaderIn(countedVersions(versions, this.#sure))?.key === key,
+    );
+  }
+
+  #leaderIn(counted: Membership): Leader | undefined {
+    const byOthers = counted.filter(isByOther);
+    const first = byOthers.find(makesLeader);
+    const latest = byOthers.at(-1);
+    if (!first || !latest || !makesLeader(latest)) return undefined;
+    const since = Math.max(first.signedAt, this.#earliest.get(first.signingKey) ?? 0);
+    return { key: latest.key, role: latest.role, since };
+  }
+
+  #settleRoleOf(key: string): void {
+    let sure: GroupMemberRole = None;
+    let possible: GroupMemberRole = None;
+    for (const membership of this.#membershipsByKey.get(key) ?? []) {
+      const roles = this.#standings.get(membership)!.map(({ words: [word] }) => {
+        return word?.key === key && makesLeader(word) ? word.role : None;
+      });
+      sure = Math.max(sure, Math.min(...roles)) as GroupMemberRole;
+      possible = Math.max(possible, ...roles) as GroupMemberRole;
+    }
+    this.#setRoles(key, sure, possible);
+  }
+
+  #setRoles(key: string, sure: GroupMemberRole, possible: GroupMemberRole): void {
+    if (key === this.#founderKey) return;
+    const sureBefore = this.#sure.get(key) ?? None;
+    const possibleBefore = this.#possible.get(key) ?? None;
+    if (sure === sureBefore && possible >= possibleBefore) return;
+    if (sure > None) this.#sure.set(key, sure);
+    this.#possible.set(key, Math.min(possible, possibleBefore) as GroupMemberRole);
+    for (const membership of this.#membershipsBySigner.get(key) ?? []) this.#unread.add(membership);
+  }
+
+  /** Those who are in on nothing but each other's word would keep others in dispute for ever. */
+  #dropUnfounded(): void {
+    if (this.#searched > MAX_SEARCHED) return;
+    const founded = this.#findFounded(this.#sure);
+    for (const key of this.#possible.keys()) {
+      this.#setRoles(key, this.#sure.get(key) ?? None, founded.get(key) ?? None);
+    }
+  }
+
+  #findFounded(known: Roles): Roles {
+    const words = [...this.#standings.values()].flat().flatMap((standing) => [...standing.words]);
+    this.#searched += words.length;
+    return Object.assign(new Map(rolesGivenBy(known, words)), { inVain: this.#inVain });
+  }
+}
+
+/** Whoever has one of these roles, whoever was given one by them, and so on. */
+function rolesGivenBy(known: Roles, versions: Membership): Roles {
+  const grantsBySigner = groupBy(versions.filter(makesLeader), ({ signingKey }) => signingKey);
+  const roles = new Map(known);
+  // It grows while it is walked.
+  for (const [signingKey, signerRole] of roles) {
+    for (const { key, role } of grantsBySigner.get(signingKey) ?? []) {
+      if (role > signerRole || role <= (roles.get(key) ?? None)) continue;
+      roles.delete(key); // or those whom they raised would not be looked at again
+      roles.set(key, role);
+    }
+  }
+  return roles;
+}
+
+function earliestTurns(founderKey: string, versions: Membership): ReadonlyMap<string, number> {
+  const grantsBySigner = groupBy(versions.filter(makesLeader), ({ signingKey }) => signingKey);
+  const earliest = new Map<string, number>();
+  const turns = new PriorityQueue<[key: string, time: number]>(([, a], [, b]) => a - b);
+  turns.add([founderKey, 0]);
+  for (let turn = turns.take(); turn; turn = turns.take()) {
+    const [leader, time] = turn;
+    if (earliest.has(leader)) continue;
+    earliest.set(leader, time);
+    for (const { key, signedAt } of grantsBySigner.get(leader) ?? []) {
+      turns.add([key, Math.max(time, signedAt)]);
+    }
+  }
+  return earliest;
+}
+
+/** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
+function standingsAfter(membership: Membership, sure: Roles, possible: Roles): Standing[] {
+  let standings = new Map([['', UNKNOWN]]);
+  for (const version of membership) {
+    const before = [...standings];
+    standings = new Map(before.filter(([, standing]) => !counts(version, standing, sure)));
+    for (const [, standing] of before) {
+      if (!counts(version, standing, possible)) continue;
+      const { role, memberKey, words } = standingAfter(version, standing);
+      const [word] = words;
+      const name = [role, memberKey, word?.key, word?.role, word?.deleted].join(' ');
+      const same = standings.get(name);
+      if (same) for (const one of words) same.words.add(one);
+      else standings.set(name, { role, memberKey, words: new Set(words) });
+    }
+  }
+  return [...standings.values()];
+}
+
+function addTo<Key, Item>(itemsByKey: Map<Key, Set<Item>>, key: Key, item: Item): void {
+  itemsByKey.set(key, (itemsByKey.get(key) ?? new Set()).add(item));
 }
 
 /**
- * By key, on whom each leader rests in the end: the founder, somebody who leads no more, or of those who rest on each other
- * whoever has led for longest.
+ * The highest role first, then whoever has led for longest. But whoever is contested only by people who are in on the word
+ * of others in the dispute comes before whoever is contested by one of these others.
  */
-function rootsOf(leaders: readonly Leader[]): ReadonlyMap<string, string> {
-  const leadersByKey = new Map(
-    leaders.toSorted((a, b) => compareTurns(b, a)).map((leader) => [leader.key, leader]),
+function compareCandidates(a: Candidate, b: Candidate): number {
+  return (
+    a.place - b.place ||
+    Number(a.isContested) - Number(b.isContested) ||
+    b.leader.role - a.leader.role ||
+    a.leader.since - b.leader.since ||
+    (a.leader.key < b.leader.key ? -1 : 1)
   );
-  const roots = new Map<string, string>();
-  for (const first of leadersByKey.keys()) {
-    const chain = new Set<string>();
-    let key = first;
-    for (let leader = leadersByKey.get(key); leader && !chain.has(key) && !roots.has(key); ) {
-      chain.add(key);
-      key = leader.grant.signingKey;
-      leader = leadersByKey.get(key);
-    }
-    const keys = [...chain];
-    const circle = chain.has(key) ? keys.slice(keys.indexOf(key)) : [];
-    const [longest] = circle.flatMap((one) => leadersByKey.get(one) ?? []).sort(compareTurns);
-    const root = longest?.key ?? roots.get(key) ?? key;
-    for (const one of chain) roots.set(one, root);
-  }
-  return roots;
 }
 
-/** The highest role first, then whoever has led for longest. */
-function compareTurns(a: Leader, b: Leader): number {
-  return b.role - a.role || a.since - b.since || (a.key < b.key ? -1 : 1);
+function membersIn(membership: Membership): string[] {
+  return membership.filter(makesLeader).map(({ key }) => key);
 }
 
-/** Somebody's own farewell does not end what they had decided before it. */
-function leaderIn(counted: Membership): Leader | undefined {
-  const byOthers = counted.filter(isByOther);
-  const latest = byOthers.at(-1);
-  const since = byOthers.find(makesLeader)?.signedAt ?? 0;
-  if (!latest || latest.key === undefined || !makesLeader(latest)) return undefined;
-  return { key: latest.key, role: latest.role, since, grant: latest };
+function signersOf(membership: Membership): string[] {
+  return membership.map(({ signingKey }) => signingKey);
 }
 
 function isByOther({ key, signingKey }: MembershipVersion): boolean {
@@ -329,6 +402,6 @@ function makesMember({ deleted, role }: MembershipVersion): boolean {
   return role > None && !deleted;
 }
 
-function makesLeader({ deleted, role }: MembershipVersion): boolean {
-  return role >= Admin && !deleted;
+function makesLeader(version: MembershipVersion): version is Grant {
+  return version.key !== undefined && version.role >= Admin && !version.deleted;
 }

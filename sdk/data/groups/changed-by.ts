@@ -184,7 +184,7 @@ class Forecast {
     const key = countedKey(publicKey, this.#authority.userRows.get(userId)) ?? versions.at(-1)?.key;
     const signedAt = time ?? Math.max(Date.now(), ...versions.map((one) => one.signedAt + 1));
     const said = [...versions, { ...word, key, signedAt, signingKey: this.#ownKey }];
-    this.#laterByUserId.set(userId, said.sort(compareSignedAt));
+    this.#laterByUserId.set(userId, latestOfEach(said.sort(compareSignedAt)));
   }
 
   /** Finds everybody else whose role rests on other words then. */
