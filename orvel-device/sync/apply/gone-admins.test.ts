@@ -52,6 +52,16 @@ const histories: [about: string, said: Said[], goes: Name, left: Partial<Record<
       { dan: Writer },
     ],
     [
+      'who had let a member in again whom a guest of theirs had removed',
+      [
+        ['mo', 'cat', Admin],
+        ['cat', 'dan', None, OUT],
+        ['mo', 'dan', Writer],
+      ],
+      'mo',
+      { dan: Writer },
+    ],
+    [
       'who had given somebody a role that there is not, or a role without a key',
       [
         ['mo', 'dan', NO_ROLE],

@@ -311,7 +311,8 @@ test('who goes with an Admin does not depend on who is looked at first, and nobo
   members.dataChanged.subscribe(({ dataObject }) => written.push(dataObject.userId));
   await members.signAndSave({ ...catsRow, role: None, deleted: true }, { endsApprovals: true });
   await a.sync.settle();
-  assert.deepEqual(await rolesNow(), [Writer, None, None, None]);
+  // Hal and Ivy are in as Ann had let them in.
+  assert.deepEqual(await rolesNow(), [Writer, None, Reader, Reader]);
   const inOrder = written.filter((id) => [jan, fay, eve, cat].some(({ userId }) => userId === id));
   assert.deepEqual(
     inOrder,

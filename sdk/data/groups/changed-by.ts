@@ -16,7 +16,7 @@ import type { GroupAuthority } from '../authority/types';
 import { isTimeOfChangeTo } from '../signing/signed-after';
 import { keySucceeds } from '../users/signing';
 import type { MembershipChange } from './members';
-import { isOver, isRemoval } from './membership';
+import { isOver } from './membership';
 import { type GroupMember, latestOfEach, signedMembershipIn } from './signed-membership';
 import { versionsSourceOf } from './versions-source';
 
@@ -256,14 +256,9 @@ class Forecast {
   #changed(
     row: GroupMember,
     counted: readonly MembershipVersion[],
-    left: MembershipVersion | undefined,
+    after: MembershipVersion | undefined,
   ): FoundMember {
     const before = counted.at(-1);
-    // What a removal had ended gives nothing any more, whoever had let them in again.
-    const isEnded = counted.some(
-      (word) => isRemoval(word) && word.signedAt > (left?.signedAt ?? 0),
-    );
-    const after = isEnded ? undefined : left;
     // Whoever goes may have put somebody in under a key of their own, to read on in that one's name.
     const isProved = this.#isProved(row.userId, before?.key);
     const key = !isProved && after && !isOver(after) && after.key ? after.key : before?.key;
@@ -275,13 +270,16 @@ class Forecast {
       key,
       saidAt: Math.max(row.signedAt ?? 0, before?.signedAt ?? 0, after?.signedAt ?? 0),
       granter: this.#rowsByUserId.get(granter),
-      signingKeys: [before?.signingKey, left?.signingKey],
+      signingKeys: [before?.signingKey, after?.signingKey],
       altersLeaders:
-        role !== undefined && role !== roleIn(left) && Math.max(role, roleIn(left)) >= Admin,
+        role !== undefined && role !== roleIn(after) && Math.max(role, roleIn(after)) >= Admin,
     };
   }
 
-  /** So that nobody is back or gets more. */
+  /**
+   * So that nobody is back or gets more. Where a removal falls together with the word that had let the member in again, what
+   * others had given before stands: they are in already.
+   */
   #roleToSay(
     row: GroupMember,
     key: string | undefined,
