@@ -23,9 +23,10 @@ import type { RecordState, TrackedRows } from './tracked-rows';
 const MAX_VERSIONS = 100;
 
 const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
-  WHERE tableName = ? AND recordId = ? AND op = 'set' AND path = '/'
-    AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL
-  ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
+  WHERE tableName = ? AND recordId IN (SELECT value FROM json_each(?)) AND op = 'set' AND path = '/'
+    AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL`;
+const NEWEST = `ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
+const FIRST = `ORDER BY appliedAt LIMIT ${MAX_VERSIONS}`;
 
 /** The top of a synchronised table's chain: each write commits together with its change records. */
 export class TrackedDataSource implements DataSource {
@@ -60,11 +61,12 @@ export class TrackedDataSource implements DataSource {
    * Those that this store has taken, also after a delete. First come the latest of each signer, and of these as of the
    * others the newest. The history of removed packages stays for it.
    */
-  async getPastVersions(recordId: string): Promise<Row[]> {
-    await this.rows.open();
-    const params = [this.tableName, recordId];
-    const changes = await this.rows.store.db.all<{ value: string }>(WHOLE_ROWS, params);
-    return changes.map(({ value }) => textToValue(value) as Row);
+  getPastVersions(recordId: string): Promise<Row[]> {
+    return this.#readWholeRows([recordId], NEWEST);
+  }
+
+  getFirstVersions(recordIds: readonly string[]): Promise<Row[]> {
+    return this.#readWholeRows(recordIds, FIRST);
   }
 
   async getLatestVersions(): Promise<Row[]> {
@@ -145,6 +147,14 @@ export class TrackedDataSource implements DataSource {
     if (isForWritersOnly(this)) await this.rows.store.assertMayWrite(this.tableName);
     await this.rows.open();
     return this.rows.store.commit(work);
+  }
+
+  async #readWholeRows(recordIds: readonly string[], order: string): Promise<Row[]> {
+    await this.rows.open();
+    const params = [this.tableName, JSON.stringify(recordIds)];
+    const sql = `${WHOLE_ROWS} ${order}`;
+    const changes = await this.rows.store.db.all<{ value: string }>(sql, params);
+    return changes.map(({ value }) => textToValue(value) as Row);
   }
 
   #delete(commit: Commit, recordId: string, options?: DeleteOptions): void {

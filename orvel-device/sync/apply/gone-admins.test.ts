@@ -138,29 +138,44 @@ for (const endsApprovals of [false, true]) {
   });
 }
 
-test('a removed Admin reads on under no key that they had given a member, though another has changed the role of that one since', async (t) => {
+test('a removed Admin reads on under no key that they had given a member, whoever had let that one in or changed their role since', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  for (const endsApprovals of [false, true]) {
+  for (const [isMosGuest, isChanged, endsApprovals, left] of [
+    [false, true, false, Reader],
+    [false, true, true, Reader],
+    [true, false, false, Writer],
+    [true, false, true, None],
+    [true, true, false, Reader],
+    [true, true, true, Reader],
+  ] as const) {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const [mo, dan] = [newIdentity('Mo'), newIdentity('Dan')];
     const thief = newIdentity('Dan', dan.userId);
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
     const admin = await addMember(group, mo, Admin);
-    await addMember(group, dan, Writer);
+    if (!isMosGuest) await addMember(group, dan, Writer);
     await joinGroup(group, ben, Admin);
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    const tell = async (member: Identity, signedAt = Date.now()) => {
+      const word = signedMembership(groupId, mo, member, Writer, { signedAt });
+      await a.receive([membershipChange(word)], mo.user);
+    };
     hour++;
-    const word = signedMembership(groupId, mo, thief, Writer);
-    await a.receive([membershipChange(word)], mo.user);
+    if (isMosGuest) await tell(dan);
+    await tell(thief, Date.now() - 1000); // as if it had been said before
+    hour++;
+    await tell(thief);
     await converge(a, b);
     hour++;
-    const members = GroupMembers(b.dataContext);
-    const { publicKey: _, ...row } = (await members.findOne({ userId: dan.userId }))!;
-    await members.signAndSave({ ...row, role: Reader });
-    await converge(a, b);
+    if (isChanged) {
+      const members = GroupMembers(b.dataContext);
+      const { publicKey: _, ...row } = (await members.findOne({ userId: dan.userId }))!;
+      await members.signAndSave({ ...row, role: Reader });
+      await converge(a, b);
+    }
     hour++;
     const removal = { ...admin, role: None, ...OUT };
     await GroupMembers(a.dataContext).signAndSave(removal, { endsApprovals });
@@ -168,7 +183,8 @@ test('a removed Admin reads on under no key that they had given a member, though
     const levels = [dan, thief].map(({ keys, userId }) =>
       getUserAccessLevel(b.dataContext, userId, keys.publicKey),
     );
-    assert.deepEqual(await Promise.all(levels), [Reader, None]);
+    const about = JSON.stringify({ isMosGuest, isChanged, endsApprovals });
+    assert.deepEqual(await Promise.all(levels), [left, None], about);
   }
 });
 

@@ -115,6 +115,8 @@ class Forecast {
   readonly #settlement: Settlement;
   readonly #rowsByUserId: ReadonlyMap<string, GroupMember>;
   readonly #versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>;
+  /** Of a member, as it came, also what its signers have replaced since. */
+  readonly #firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>;
   readonly #leaders: Roles;
   #laterLeaders: Roles;
   /** Of those of whom the user says something. */
@@ -125,13 +127,19 @@ class Forecast {
     const { members } = authorityTables(group);
     const me = await group.userContext.getMe();
     const rows = await members.list({ groupId: group.dataContextId });
-    const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
+    const source = versionsSourceOf(members);
+    const said = (await source?.getLatestVersions()) ?? rows;
     const saidByUserId = groupBy(said, ({ userId }) => userId);
+    const firstSaidOf = async (userId: string) => {
+      const recordIds = (saidByUserId.get(userId) ?? []).map(({ groupMemberId }) => groupMemberId);
+      return asSigned((await source?.getFirstVersions([...new Set(recordIds)])) ?? [], authority);
+    };
     const versionsByUserId = new Map<string, readonly MembershipVersion[]>();
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
     for (const { userId } of rows) {
       await pause();
-      versionsByUserId.set(userId, versionsAmong(saidByUserId.get(userId) ?? [], authority));
+      const signed = asSigned(saidByUserId.get(userId) ?? [], authority);
+      versionsByUserId.set(userId, latestOfEach(signed.sort(compareSignedAt)));
     }
     return new Forecast(
       authority,
@@ -140,6 +148,7 @@ class Forecast {
       settlement,
       new Map(rows.map((row) => [row.userId, row])),
       versionsByUserId,
+      firstSaidOf,
     );
   }
 
@@ -150,6 +159,7 @@ class Forecast {
     settlement: Settlement,
     rowsByUserId: ReadonlyMap<string, GroupMember>,
     versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>,
+    firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>,
   ) {
     this.#authority = authority;
     this.#ownId = ownId;
@@ -157,6 +167,7 @@ class Forecast {
     this.#settlement = settlement;
     this.#rowsByUserId = rowsByUserId;
     this.#versionsByUserId = versionsByUserId;
+    this.#firstSaidOf = firstSaidOf;
     this.#leaders = leadersOf(authority.founderKey, [...versionsByUserId.values()]);
     this.#laterLeaders = this.#leaders;
   }
@@ -203,12 +214,12 @@ class Forecast {
       const before = counted.at(-1);
       const countedLater = countedVersions(versions, this.#laterLeaders);
       const left = countedLater.at(-1);
+      const key = await this.#keyOf(userId, counted, countedLater);
       if (before === left) {
-        const key = this.#earlierKey(userId, counted, countedLater);
-        if (key) {
+        if (before && !isOver(before) && key !== before.key && userId !== this.#ownId) {
           const role = Math.min(roleIn(before), row.role) as GroupMemberRole;
           const altersLeaders = role >= Admin;
-          found.push({ ...this.#changed(row, counted, left), key, role, altersLeaders });
+          found.push({ ...this.#changed(row, key, before, left), role, altersLeaders });
           continue;
         }
         const grant = counted.findLast((word) => !isOver(word));
@@ -219,7 +230,7 @@ class Forecast {
       }
       // Nobody signs for themselves.
       if (userId === this.#ownId) endsOwnRole = roleIn(left) < roleIn(before);
-      else found.push(this.#changed(row, counted, left));
+      else found.push(this.#changed(row, key, before, left));
     }
     return { found, removed, endsOwnRole };
   }
@@ -231,21 +242,43 @@ class Forecast {
   }
 
   /**
-   * Whoever gives a member another role leaves them the key that they see. Once those go who had put it there, the one from
-   * before counts again.
+   * The key that a member has, as far as anybody but those who go can tell. These may have put one of their own in its
+   * place, to read on under that name, and whoever has changed the role since has left the key that they saw. So where
+   * nobody else has named one, the first counts, and none if others had removed the member after that.
    */
-  #earlierKey(
+  async #keyOf(
     userId: string,
     counted: readonly MembershipVersion[],
     countedLater: readonly MembershipVersion[],
-  ): string | undefined {
-    const latest = counted.at(-1);
-    if (!latest || isOver(latest) || userId === this.#ownId) return undefined;
-    const first = counted.find(({ key }) => key === latest.key) ?? latest;
-    const isByChange = isTimeOfChangeTo(first.signedAt, latest.signedAt);
-    const hasFallen = isByChange && !countedLater.includes(first);
-    if (!hasFallen || this.#isProved(userId, latest.key)) return undefined;
-    return countedLater.findLast((word) => !isOver(word) && word.key !== latest.key)?.key;
+  ): Promise<string | undefined> {
+    const latest = counted.at(-1)?.key;
+    const fallen = counted.filter((word) => !countedLater.includes(word));
+    if (fallen.length === 0 || this.#isProved(userId, latest)) return latest;
+    const isTakenOver = ({ key, signedAt }: MembershipVersion) =>
+      fallen.some((seen) => seen.key === key && isTimeOfChangeTo(seen.signedAt, signedAt));
+    const named = countedLater.findLast((word) => makesMember(word) && !isTakenOver(word));
+    const key = (named ?? (await this.#firstOf(userId)))?.key ?? latest;
+    const left = countedLater.at(-1);
+    return key !== latest && left && isOver(left) ? undefined : key;
+  }
+
+  /** The grant that came first, or one for a key that we know to be theirs. */
+  async #firstOf(userId: string): Promise<MembershipVersion | undefined> {
+    const grants = (await this.#firstSaidOf(userId)).filter(makesMember);
+    return (
+      grants.find(({ key }) => this.#isProved(userId, key)) ??
+      grants.find(({ signingKey }) => this.#isOfLeader(signingKey))
+    );
+  }
+
+  /** Also if they have another key by now. */
+  #isOfLeader(signingKey: string): boolean {
+    const { signersByKey, users } = this.#authority;
+    const isTheirs = (key: string) => {
+      const profile = users.get(signersByKey.get(key)?.signer ?? '');
+      return profile !== undefined && keySucceeds(profile, signingKey);
+    };
+    return this.#leaders.has(signingKey) || [...this.#leaders.keys()].some(isTheirs);
   }
 
   #isProved(userId: string, key: string | undefined): boolean {
@@ -255,13 +288,10 @@ class Forecast {
 
   #changed(
     row: GroupMember,
-    counted: readonly MembershipVersion[],
+    key: string | undefined,
+    before: MembershipVersion | undefined,
     after: MembershipVersion | undefined,
   ): FoundMember {
-    const before = counted.at(-1);
-    // Whoever goes may have put somebody in under a key of their own, to read on in that one's name.
-    const isProved = this.#isProved(row.userId, before?.key);
-    const key = !isProved && after && !isOver(after) && after.key ? after.key : before?.key;
     const role = this.#roleToSay(row, key, before, after);
     const granter = this.#authority.signersByKey.get(before?.signingKey ?? '')?.signer ?? '';
     return {
@@ -297,17 +327,18 @@ class Forecast {
   }
 }
 
-/** Earliest first. Of those with one date, the lower role counts. */
-function versionsAmong(
-  said: readonly GroupMember[],
-  authority: GroupAuthority,
-): MembershipVersion[] {
-  const signed = said.flatMap((row) => signedMembershipIn(row, authority.groupId) ?? []);
-  return latestOfEach(asCounted(signed.sort(compareSignedAt), authority));
+function asSigned(rows: readonly GroupMember[], authority: GroupAuthority) {
+  const signed = rows.flatMap((row) => signedMembershipIn(row, authority.groupId) ?? []);
+  return asCounted(signed, authority);
 }
 
+/** Earliest first. Of those with one date, the lower role counts. */
 function compareSignedAt(a: Said, b: Said): number {
   return a.signedAt - b.signedAt || roleIn(b) - roleIn(a);
+}
+
+function makesMember(word: MembershipVersion): boolean {
+  return !isOver(word) && !!word.key;
 }
 
 function roleIn(version: Said | undefined): GroupMemberRole {
