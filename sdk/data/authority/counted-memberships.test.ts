@@ -275,3 +275,14 @@ test('an Admin who makes up thousands of others, who remove each other, holds no
   const rolesOfLast = [3, 2, 1].map((place) => leaders.get(`${count - place}`) ?? None);
   assert.deepEqual(rolesOfLast, [Admin, None, Admin]);
 });
+
+test('nor does one who has hundreds of made-up Admins let in or remove somebody, each under another key', () => {
+  const ann = { signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
+  const keys = Array.from({ length: 1500 }, (_, index) => `${index}`);
+  const madeUp = keys.map((key) => [{ signingKey: 'ann', key, role: Admin, signedAt: 2 }]);
+  const eve = keys.map((signingKey, index) => {
+    return { signingKey, key: `eve${index}`, role: index % 2 ? Admin : None, signedAt: 3 + index };
+  });
+  const leaders = leadersOf('fay', [[ann], ...madeUp, eve]);
+  assert.equal(leaders.get('eve1499'), Admin);
+});

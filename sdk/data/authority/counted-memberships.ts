@@ -36,8 +36,8 @@ interface Standing {
   readonly role: GroupMemberRole;
   /** The one under which others had let the member in. */
   readonly memberKey?: string | undefined;
-  /** What others have said last. Several can have said the same. */
-  readonly words: Set<MembershipVersion>;
+  /** What makes them an Admin, or more. Several can have said the same. */
+  readonly grants: Set<Grant>;
 }
 
 /** A member from Admin upwards. */
@@ -58,7 +58,7 @@ interface Candidate {
 }
 
 const { Admin, Founder, None } = GroupMemberRole;
-const UNKNOWN: Standing = { role: None, words: new Set() };
+const UNKNOWN: Standing = { role: None, grants: new Set() };
 /** An Admin can make people up by the thousand, who are all at odds. */
 const MAX_SEARCHED = 500_000;
 
@@ -110,12 +110,12 @@ function counts(version: MembershipVersion, { role, memberKey }: Standing, roles
   return hasRight && !isInVain && !passesForAnothers(version, memberKey);
 }
 
-function standingAfter(version: MembershipVersion, { memberKey, words }: Standing): Standing {
+function standingAfter(version: MembershipVersion, { memberKey, grants }: Standing): Standing {
   return {
     role: version.role,
     memberKey: makesMember(version) ? version.key : memberKey,
     // Somebody's own farewell does not end what they had decided before it.
-    words: isByOther(version) ? new Set([version]) : words,
+    grants: isByOther(version) ? new Set(makesLeader(version) ? [version] : []) : grants,
   };
 }
 
@@ -229,8 +229,8 @@ class Dispute {
     const founded = this.#findFounded(new Map([[this.#founderKey, Founder]]));
     const isFounded = (key: string) => founded.get(key) === this.#sure.get(key);
     for (const [membership, [standing]] of this.#standings) {
-      const [latest] = standing?.words ?? [];
-      if (!latest || !makesLeader(latest) || isFounded(latest.key)) continue;
+      const [latest] = standing?.grants ?? [];
+      if (!latest || isFounded(latest.key)) continue;
       const leader = this.#leaderIn(countedVersions(membership, founded));
       if (leader?.key !== latest.key || leader.role !== latest.role) continue;
       for (const word of membership) {
@@ -283,8 +283,8 @@ class Dispute {
     let sure: GroupMemberRole = None;
     let possible: GroupMemberRole = None;
     for (const membership of this.#membershipsByKey.get(key) ?? []) {
-      const roles = this.#standings.get(membership)!.map(({ words: [word] }) => {
-        return word?.key === key && makesLeader(word) ? word.role : None;
+      const roles = this.#standings.get(membership)!.map(({ grants: [grant] }) => {
+        return grant?.key === key ? grant.role : None;
       });
       sure = Math.max(sure, Math.min(...roles)) as GroupMemberRole;
       possible = Math.max(possible, ...roles) as GroupMemberRole;
@@ -312,9 +312,9 @@ class Dispute {
   }
 
   #findFounded(known: Roles): Roles {
-    const words = [...this.#standings.values()].flat().flatMap((standing) => [...standing.words]);
-    this.#searched += words.length;
-    return Object.assign(new Map(rolesGivenBy(known, words)), { inVain: this.#inVain });
+    const grants = [...this.#standings.values()].flat().flatMap((standing) => [...standing.grants]);
+    this.#searched += grants.length;
+    return Object.assign(new Map(rolesGivenBy(known, grants)), { inVain: this.#inVain });
   }
 }
 
@@ -351,18 +351,20 @@ function earliestTurns(founderKey: string, versions: Membership): ReadonlyMap<st
 
 /** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
 function standingsAfter(membership: Membership, sure: Roles, possible: Roles): Standing[] {
-  let standings = new Map([['', UNKNOWN]]);
+  const standings = new Map([['', UNKNOWN]]);
   for (const version of membership) {
-    const before = [...standings];
-    standings = new Map(before.filter(([, standing]) => !counts(version, standing, sure)));
-    for (const [, standing] of before) {
+    const added: Standing[] = [];
+    for (const [name, standing] of standings) {
       if (!counts(version, standing, possible)) continue;
-      const { role, memberKey, words } = standingAfter(version, standing);
-      const [word] = words;
-      const name = [role, memberKey, word?.key, word?.role, word?.deleted].join(' ');
+      if (counts(version, standing, sure)) standings.delete(name);
+      added.push(standingAfter(version, standing));
+    }
+    for (const { role, memberKey, grants } of added) {
+      const [grant] = grants;
+      const name = `${role} ${memberKey} ${grant?.key} ${grant?.role}`;
       const same = standings.get(name);
-      if (same) for (const one of words) same.words.add(one);
-      else standings.set(name, { role, memberKey, words: new Set(words) });
+      if (same) for (const one of grants) same.grants.add(one);
+      else standings.set(name, { role, memberKey, grants: new Set(grants) });
     }
   }
   return [...standings.values()];
