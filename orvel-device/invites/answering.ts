@@ -38,8 +38,9 @@ import {
   isStillMember,
   join,
   MAY_NOT_APPROVE,
+  roleOf,
 } from './membership';
-import { withdrawStrandedGrant } from './taking-back';
+import { withdrawApproval } from './taking-back';
 
 /** They may have asked before that, or again by the same link. */
 const WAS_REMOVED = 'Another Admin has removed this person. Approve again if they should be back.';
@@ -146,13 +147,17 @@ export async function approveRequest(
   const joiner = await confirmJoiner(context.userContext, groupId, counterpart);
   await assertLinkStands(context, row);
   await judge(context, row);
+  const held = await roleOf(context.userContext, groupId, joiner);
+  // If this is cut short, it tells that the role which they have then is that of their request.
+  const grantedAt = held === undefined ? new Date() : undefined;
+  const begun = await context.rows.change(row, { grantedAt }, UNASKED);
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
-  return context.rows.resolve(row, 'accepted', { role, ...approval }, { writtenAt });
+  return context.rows.resolve(begun, 'accepted', { role, ...approval }, { writtenAt });
 }
 
 export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
   asJoinRequest(row);
-  await withdrawStrandedGrant(context, row);
+  await withdrawApproval(context, row);
   return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
 }
 
@@ -239,7 +244,7 @@ async function readHeldApproval(context: InviteContext, { payload }: Invite) {
 
 async function judgeForUser(context: InviteContext, row: Invite): Promise<void> {
   await assertRemovalIsKnown(context, row);
-  await withdrawStrandedGrant(context, row);
+  await withdrawApproval(context, row);
 }
 
 /** Another of the user's devices may have revoked the link without knowing of this request. */

@@ -35,7 +35,12 @@ import { declineOf, type InviteContext, ownIdentity } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { ownRemovalOf } from './known-membership';
 import { admit, groupToInviteTo, roleOf } from './membership';
-import { findStrandedGrant, withdrawGrant, withdrawStrandedGrant } from './taking-back';
+import {
+  findStrandedGrant,
+  withdrawApproval,
+  withdrawGrant,
+  withdrawStrandedGrant,
+} from './taking-back';
 
 export const REVOKED = 'This invite was revoked.';
 export const DIRECT_INVITE_LIFETIME_MS = INVITE_EXPIRY.groupMaxMs;
@@ -125,7 +130,7 @@ export async function inviteDirectly(
   // They have not answered in time, or were removed before. Declining that invite must not undo this one.
   if (earlier) await revoke(context, earlier);
 
-  await withdrawStrandedGrant(context, { groupId, counterpart });
+  await withdrawStrandedGrant(context, groupId, userId);
   const removedAt = await ownRemovalOf(userContext, groupId, userId);
   const nonce = newInviteNonce();
   const terms = { groupId, role, joiner, inviteNonce: nonce };
@@ -161,7 +166,7 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
     parentInviteId: row.inviteId,
     status: 'pending',
   })) {
-    await withdrawStrandedGrant(context, request);
+    await withdrawApproval(context, request);
     await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED), ASKED);
   }
   return rows.resolve(row, 'revoked', {}, ASKED);

@@ -606,6 +606,7 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
 
 test('whoever was refused last is out, and keeps what they were given beside that request', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const isBack = 'ann invites 20, dan accepts ann, ann removes, ann gives 60';
   for (const [steps, role] of [
     ['ann approves, laptop denies', None],
     ['ann approves, laptop revokes the link', None],
@@ -634,6 +635,10 @@ test('whoever was refused last is out, and keeps what they were given beside tha
       Writer,
     ],
     ['ann invites 20, dan accepts ann, meet, laptop denies, ann approves', Writer],
+    // She has let him in again in the list of members, so his request has become needless.
+    [`${isBack}, ann denies`, Admin],
+    [`${isBack}, ann revokes the link`, Admin],
+    [`${isBack}, ann approves`, Admin],
     // He was let in again after that.
     ['ann approves, laptop denies, meet, ann admits 20', Reader],
     ['ann approves, ann removes, ann invites 20, dan accepts ann, laptop denies', Reader],

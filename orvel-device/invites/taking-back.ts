@@ -287,8 +287,8 @@ function hasAccepted({ counterpartDeviceId }: Invite): boolean {
 }
 
 /**
- * A grant of ours that no invite and no approval tells of, as when the program ended between the two. The person
- * has not come, and may never do so.
+ * A grant of ours that no invite tells of, as when the program ended between the two. The person has not come, and may
+ * never do so.
  */
 export async function findStrandedGrant(
   { userContext, rows }: InviteContext,
@@ -316,22 +316,29 @@ export async function findStrandedGrant(
   return isTold ? undefined : known;
 }
 
-/**
- * After an invite or an approval that was cut short, when the user makes it again or declines. A request has given nothing
- * to whoever had their role when they asked.
- */
+/** After an invite that was cut short, when the user makes it again. */
 export async function withdrawStrandedGrant(
   context: InviteContext,
-  { groupId, counterpart, createdAt }: Partial<Invite>,
+  groupId: string,
+  userId: string,
 ): Promise<void> {
-  if (!groupId || !counterpart) return;
-  const stranded = await findStrandedGrant(context, groupId, counterpart.userId);
-  if (!stranded) return;
-  const { group, member } = stranded;
-  const store = createdAt && (await trackedStoreOf(GroupMembers(group)));
+  const stranded = await findStrandedGrant(context, groupId, userId);
+  if (stranded) await takeBack(stranded);
+}
+
+/** Takes back what approving the request has given, if that was cut short: the row tells when it began. */
+export async function withdrawApproval(
+  context: InviteContext,
+  { groupId, counterpart, grantedAt }: Invite,
+): Promise<void> {
+  if (!groupId || !counterpart || !grantedAt) return;
+  const known = await readMembership(context.userContext, groupId, counterpart.userId);
+  if (!known || isOver(known.member)) return;
+  const { group, member, own } = known;
+  const store = await trackedStoreOf(GroupMembers(group));
+  if (!store || own?.version.signature !== member.signature) return;
   // What an open link gives bears an earlier date.
-  if (store && (await timeOfSigning(store, member)) < createdAt.getTime()) return;
-  await takeBack(stranded);
+  if ((await timeOfSigning(store, member)) >= grantedAt.getTime()) await takeBack(known);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

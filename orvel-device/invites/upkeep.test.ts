@@ -528,15 +528,14 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   const again = { groupId, userId: cutShort.counterpart.userId, role: Writer };
   assert.equal((await inviteDirectly(context, again)).status, 'pending');
   const form = { direction: 'in', mode: 'approve', parentInviteId: newid() } as const;
-  const createdAt = new Date();
-  const request = await rows.add({ ...(await admitted(form)), createdAt });
+  const grantedAt = new Date();
+  const request = await rows.add({ ...(await admitted(form)), grantedAt });
   await denyRequest(context, request);
   assert.equal(await members.roleOf(request.counterpart!.userId), None);
 
   for (const role of [Writer, Admin]) {
     const held = await admitted(form); // in the list of members, say
-    const askedAt = new Date(Date.now() + 1000);
-    await denyRequest(context, await rows.add({ ...held, role, createdAt: askedAt }));
+    await denyRequest(context, await rows.add({ ...held, role }));
     assert.equal(await members.roleOf(held.counterpart.userId), Writer);
   }
 });

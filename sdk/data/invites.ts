@@ -45,7 +45,10 @@ export const inviteSchema = z.object({
   expiresAt: z.date(),
   resolvedAt: z.date().optional().describe('When it stopped being pending'),
   note: z.string().max(500).optional().describe('Status text for the screens'),
-  grantedAt: z.date().optional().describe('Of a request: when approving it let the person in'),
+  grantedAt: z
+    .date()
+    .optional()
+    .describe('Of a request: when approving it let the person in, or began to'),
   raise: z
     .object({ from: z.nativeEnum(GroupMemberRole), signedAt: z.number() })
     .optional()
