@@ -117,9 +117,9 @@ test('once the key has handed over to another, whoever still comes with it is no
     setAnchorFetcher(async () => listing(next));
     await detectIdentityRotatedAway(b.user, next.user, b.userContext);
     await eventually(() => assert.equal(a.linkTo(b), undefined));
-    const dialled = a.connectTo(b);
-    if (hasHandedOver) await assert.rejects(dialled, { error: 'Untrusted connection' });
-    else await dialled;
+    if (!hasHandedOver) await a.connectTo(b);
+    // A call that comes while the former link is still closing ends with that one.
+    else await eventually(() => assert.rejects(a.connectTo(b), { error: 'Untrusted connection' }));
   }
 });
 

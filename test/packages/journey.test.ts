@@ -258,6 +258,7 @@ test('an app that lacks a contract waits, and starts by itself once its provider
   await tile(ann, 'More in Home', /^My List/).click({ button: 'right' });
   await ann.see(/v0\.0\.2 is waiting for Maps; v0\.0\.1 runs until then\./);
   await ann.page.getByRole('menuitem', { name: 'Open' }).click();
+  await ann.see('All done'); // or the reload may come before the tab is there to be remembered
   await ann.page.evaluate('OrvelSDK.waitForVariableWrites()');
   await ann.reload();
   await ann.see('All done');
