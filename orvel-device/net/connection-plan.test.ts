@@ -8,7 +8,7 @@ const DIALLING: DeviceState = { phase: 'dialling', failures: 0 };
 const WAITING: DeviceState = { phase: 'waiting', failures: 1 };
 const DUE_AGAIN: DeviceState = { phase: 'due', failures: 1 };
 
-/** Each letter is a device, each text a store; this device is "m". */
+/** Each letter is a device, a capital one a Reader's, each text a store; this device is "m". */
 function plan(stores: string[], states: Record<string, DeviceState> = {}, freeSlots = 9) {
   const devices = [...new Set(stores.join(''))].map((deviceId) => ({
     deviceId,
@@ -20,10 +20,11 @@ function plan(stores: string[], states: Record<string, DeviceState> = {}, freeSl
   const { toDial, coverage } = planConnections({
     localDeviceId: 'm',
     freeSlots,
-    stores: stores.map((storeId) => ({
-      storeId,
-      devices: devices.filter(({ deviceId }) => storeId.includes(deviceId)),
-    })),
+    stores: stores.map((storeId) => {
+      const sharing = devices.filter(({ deviceId }) => storeId.includes(deviceId));
+      const writers = sharing.filter(({ deviceId }) => deviceId > 'Z');
+      return { storeId, devices: sharing, writers };
+    }),
     stateOf: ({ deviceId }) => states[deviceId] ?? { phase: 'due', failures: 0 },
     sharersOf: (storeId) =>
       devices
@@ -46,6 +47,17 @@ test('each store is covered twice, and joined to the next device of its ring', (
   ];
   for (const [expected, stores, states] of cases)
     assert.equal(plan(stores, states).dialled, expected);
+});
+
+test('links to Readers alone cover no store, and close no ring, as they pass on nothing that others have written', () => {
+  const cases: [string, string[], Record<string, DeviceState>?][] = [
+    ['a', ['ABCa'], { A: CONNECTED, B: CONNECTED, C: CONNECTED }],
+    ['ab', ['XYZabc'], { X: CONNECTED, Y: CONNECTED }],
+    ['', ['XYab'], { X: CONNECTED, a: CONNECTED, b: CONNECTED }],
+    ['AB', ['ABC']],
+  ];
+  for (const [expected, stores, states] of cases)
+    assert.equal(plan(stores, states).dialled, expected, stores[0]);
 });
 
 test('a store that gets no slot is reported, and one whose devices are off is not', () => {

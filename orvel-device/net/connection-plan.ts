@@ -36,9 +36,9 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     if (toDial.size < slots) toDial.add(device);
     return toDial.has(device);
   };
-
-  const coverage = stores.map(({ storeId, devices }): StoreCoverage => {
-    const connectedDevices = sharersOf(storeId).length;
+  const cover = (storeId: string, devices: readonly KnownDevice[]) => {
+    const sharers = sharersOf(storeId);
+    const connected = devices.filter((device) => sharers.includes(deviceKeyOf(device)));
     const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
     const underWay = devices.filter(
       (device) => toDial.has(device) || stateOf(device).phase === 'dialling',
@@ -47,17 +47,30 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     const picks = devices
       .filter((device) => !toDial.has(device) && stateOf(device).phase === 'due')
       .sort((a, b) => stateOf(a).failures - stateOf(b).failures)
-      .slice(0, Math.max(0, wanted - connectedDevices - underWay.length));
+      .slice(0, Math.max(0, wanted - connected.length - underWay.length));
     // Both ends make room for a store that is in touch with nobody. Waiting for a slot, full ones never met.
-    const isAlone = connectedDevices + underWay.length === 0;
+    const isAlone = connected.length + underWay.length === 0;
     const slots = isAlone ? Math.max(freeSlots, 1) : freeSlots;
     return {
-      connectedDevices,
-      isCovered: connectedDevices >= wanted,
+      isCovered: connected.length >= wanted,
       isLimitedByCapacity: picks.map((device) => choose(device, slots)).includes(false),
     };
+  };
+
+  const coverage = stores.map(({ storeId, devices, writers }): StoreCoverage => {
+    // First those from whom everything comes: whoever is in touch with Readers alone never gets what others write.
+    const parts = [cover(storeId, writers), cover(storeId, devices)];
+    return {
+      connectedDevices: sharersOf(storeId).length,
+      isCovered: parts.every((part) => part.isCovered),
+      isLimitedByCapacity: parts.some((part) => part.isLimitedByCapacity),
+    };
   });
-  for (const store of stores) for (const device of ringCandidates(store, input)) choose(device);
+  for (const { storeId, devices, writers } of stores) {
+    for (const ring of [writers, devices]) {
+      for (const device of ringCandidates(storeId, ring, input)) choose(device);
+    }
+  }
   return { toDial: [...toDial], coverage };
 }
 
@@ -65,7 +78,11 @@ export function planConnections(input: PlanInput): ConnectionPlan {
  * Two members with three devices each would be covered by their own and never meet. So each device
  * also dials the next one that answers in the order of ids, which joins them all in a ring.
  */
-function ringCandidates({ storeId, devices }: StoreDevices, input: PlanInput): KnownDevice[] {
+function ringCandidates(
+  storeId: string,
+  devices: readonly KnownDevice[],
+  input: PlanInput,
+): KnownDevice[] {
   const sorted = devices.toSorted((a, b) => (a.deviceId < b.deviceId ? -1 : 1));
   const isAfterUs = (device: KnownDevice) => device.deviceId > input.localDeviceId;
   const sharers = input.sharersOf(storeId);

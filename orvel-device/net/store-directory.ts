@@ -34,11 +34,19 @@ export interface StoreDevices {
   readonly storeId: string;
   /** The user's own first. */
   readonly devices: readonly KnownDevice[];
+  /** Those that pass on all that is written. From a Reader's device only signed rows are taken. */
+  readonly writers: readonly KnownDevice[];
 }
 
 type Identity = Pick<DeviceInfo, 'userId' | 'publicKey'>;
 /** `publicKey` counts in that store, `newerKey` has replaced it. */
-type Sighting = { storeId: string; row: DeviceRow; publicKey: string; newerKey?: string };
+type Sighting = {
+  storeId: string;
+  row: DeviceRow;
+  publicKey: string;
+  newerKey?: string;
+  isWriter: boolean;
+};
 
 /** A device id alone names nothing: see `secondDeviceId`. */
 export function deviceKeyOf({
@@ -176,7 +184,7 @@ export class StoreDirectory {
     const met = noted.filter((row) => !isSecondDeviceId(row.deviceId)); // nobody can be dialled by that
     const sightings = met
       .filter((row) => row.userId === userId)
-      .map((row): Sighting => ({ storeId: userId, row, publicKey }));
+      .map((row): Sighting => ({ storeId: userId, row, publicKey, isWriter: true }));
     for (const group of this.#groups()) {
       sightings.push(...((await orSkip(group, readMemberDevices(group, met))) ?? []));
     }
@@ -186,10 +194,16 @@ export class StoreDirectory {
       ...others.filter(({ row }) => isMet.has(row)),
       ...others.filter(({ row }) => !isMet.has(row)),
     ]);
-    return this.dataContexts().map(({ dataContextId: storeId }) => ({
-      storeId,
-      devices: devices.filter((device) => device.storeIds.includes(storeId)),
-    }));
+    const written = groupBy(
+      others.filter(({ isWriter }) => isWriter),
+      ({ storeId }) => storeId,
+    );
+    return this.dataContexts().map(({ dataContextId: storeId }) => {
+      const writerKeys = new Set(written.get(storeId)?.map(({ row }) => deviceKeyOf(row)));
+      const sharing = devices.filter((device) => device.storeIds.includes(storeId));
+      const writers = sharing.filter((device) => writerKeys.has(deviceKeyOf(device)));
+      return { storeId, devices: sharing, writers };
+    });
   }
 
   async #findMetDevice(deviceId: string): Promise<KnownDevice | undefined> {
@@ -218,9 +232,11 @@ async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<
   }
   return [...met, ...claimed].flatMap((row) => {
     const publicKey = keys.get(row.userId);
-    const isMember = (roles.get(row.userId) ?? GroupMemberRole.None) >= GroupMemberRole.Reader;
+    const role = roles.get(row.userId) ?? GroupMemberRole.None;
+    if (!publicKey || role < GroupMemberRole.Reader) return [];
     const newerKey = newerRecordOf(authority, row.userId)?.publicKey;
-    return publicKey && isMember ? { storeId: group.dataContextId, row, publicKey, newerKey } : [];
+    const isWriter = role >= GroupMemberRole.Writer;
+    return { storeId: group.dataContextId, row, publicKey, newerKey, isWriter };
   });
 }
 
