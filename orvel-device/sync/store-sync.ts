@@ -20,7 +20,7 @@ import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
 import { takeBackCarriedOpening } from './apply/carried-opening';
 import { noteReading } from './apply/heard-since';
-import { keepGroupRowOfLeavers } from './apply/leavers-group-row';
+import { keepRowsOfLeavers } from './apply/leavers-rows';
 import { nextKeysIn } from './apply/next-keys';
 import { renewRemovals } from './apply/renewed-removals';
 import { maySignAgain } from './apply/renewer';
@@ -66,7 +66,7 @@ const HISTORY_INTERVAL_MS = 24 * 3_600_000;
 /** What the device of an Admin does once it has heard what others have decided. */
 const SIGNED_AGAIN = [
   // First, as their farewells are signed again by the next.
-  ["signing again for a former Admin's change of the group", keepGroupRowOfLeavers],
+  ["signing again for a former Admin's change of the group", keepRowsOfLeavers],
   ['signing a removal again', renewRemovals],
   ['closing the group to strangers', takeBackCarriedOpening],
 ] as const;

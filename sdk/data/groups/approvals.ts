@@ -7,9 +7,10 @@ import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { pausingEvery } from '../../util/timers';
 import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
-import { isFounder } from '../authority/queries';
+import { isFounder, isSignedByMember } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { endUpdatesBy } from '../packages/end-updates';
+import { keepLimitsBy } from '../packages/kept-limits';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
@@ -79,6 +80,8 @@ export async function settleApprovals(
   const keys = await settleOthers(group, change, { remove });
   const userIds = keys.map((key) => signersByKey.get(key)?.signer ?? change.userId);
   for (const [at, key] of keys.entries()) await takeBackPublicRole(group, userIds[at]!, key);
+  const authority = await followerOf(group).current();
+  await keepLimitsBy(group, (row) => userIds.some((id) => isSignedByMember(authority, id, row)));
   await endUpdatesBy(group, userIds, { isForChosen: true, decision: ASKED });
   const groupRow = await groups.get(group.dataContextId);
   if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {

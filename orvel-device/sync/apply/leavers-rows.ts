@@ -1,12 +1,14 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import type { Roles } from '../../../sdk/data/authority/counted-memberships';
-import { type Group, Groups } from '../../../sdk/data/groups/groups';
+import { Groups } from '../../../sdk/data/groups/groups';
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
 import { opened } from '../../../sdk/data/groups/public-role';
 import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
+import { keepLimitsBy } from '../../../sdk/data/packages/kept-limits';
 import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
+import type { SignedRow } from '../../../sdk/data/signing/signed-save';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
@@ -16,19 +18,21 @@ import { Memberships } from './memberships';
 const latestLeaders = new WeakMap<TrackedStore, Roles>();
 
 /**
- * What an Admin has signed for the group falls once they leave, and what it had replaced stands again: the name from
- * before, or that the group is open to strangers. Nobody has decided that, so the other Admins' devices sign for what was
- * there. They open the group to nobody, as its opening rests on the word of whoever has a say.
+ * What an Admin has signed for the group and its apps falls once they leave, and what it had replaced stands again: the
+ * name from before, that the group is open to strangers, or that an app runs. Nobody has decided that, so the other Admins'
+ * devices sign for what was there. They open the group to nobody, and let no app do more, as that rests on the word of
+ * whoever has a say.
  */
-export async function keepGroupRowOfLeavers(context: SyncContext): Promise<void> {
+export async function keepRowsOfLeavers(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
   const { leaders } = await Memberships.of(context, []);
   if (latestLeaders.get(store) === leaders) return;
-  await signForLeavers(dataContext, store);
+  await keepGroupRow(dataContext, store);
+  await keepLimitsBy(dataContext, (version) => isOfLeaver(version, dataContext, store));
   latestLeaders.set(store, leaders);
 }
 
-async function signForLeavers(dataContext: DataContext, store: TrackedStore): Promise<void> {
+async function keepGroupRow(dataContext: DataContext, store: TrackedStore): Promise<void> {
   const groupId = dataContext.dataContextId;
   const groups = Groups(dataContext);
   const stored = await groups.get(groupId);
@@ -49,7 +53,7 @@ async function signForLeavers(dataContext: DataContext, store: TrackedStore): Pr
 
 /** Whether whoever signed it has left since by their own word. */
 async function isOfLeaver(
-  version: Group,
+  version: SignedRow,
   group: DataContext,
   store: TrackedStore,
 ): Promise<boolean> {
@@ -61,6 +65,6 @@ async function isOfLeaver(
   return false;
 }
 
-function timeOf({ signedAt = 0 }: Pick<Group, 'signedAt'>): number {
+function timeOf({ signedAt = 0 }: Pick<SignedRow, 'signedAt'>): number {
   return signedAt;
 }

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Group, Groups } from '../../../sdk/data/groups/groups';
+import { GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { newid } from '../../../sdk/util/ids';
+import { openGroupStore } from '../../../test/support/group-store';
+import { packageRow } from '../../../test/support/package-rows';
+import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
+import { converge, type SyncedStore } from '../../../test/support/synced-stores';
+
+const { Admin, None, Writer } = GroupMemberRole;
+
+test('a group stays closed to strangers, and keeps its name, when the Admin leaves who had seen to that', async () => {
+  const [ann, bob, cat] = [
+    await openPerson('Ann'),
+    await openPerson('Bob'),
+    await openPerson('Cat'),
+  ];
+  const group = await foundGroup(ann, 'Team');
+  await joinGroup(group, bob, Admin);
+  await joinGroup(group, cat, Writer);
+  const [a, b, c] = [
+    await openGroupStore(ann, group.dataContextId),
+    await openGroupStore(bob, group.dataContextId),
+    await openGroupStore(cat, group.dataContextId),
+  ];
+  const change = async ({ dataContext }: SyncedStore, changes: Partial<Group>) => {
+    const groups = Groups(dataContext);
+    const row = await groups.get(group.dataContextId);
+    await delay(2); // nobody decides in the very millisecond in which another has
+    await groups.signAndSave({ ...row!, ...changes });
+    await converge(a, b, c);
+  };
+  const rowAt = async ({ dataContext }: SyncedStore) => {
+    const { name, publicRole = None } = (await Groups(dataContext).get(group.dataContextId))!;
+    return { name, publicRole };
+  };
+
+  await change(a, { publicRole: Writer });
+  await change(b, { publicRole: None, name: 'Choir' });
+  const own = (await membershipOf(b.dataContext, bob.userId))!;
+  const farewell = { ...own, role: None, deleted: true };
+  await GroupMembers(b.dataContext).signAndSave(farewell, { endsApprovals: true });
+  await a.pullFrom(b);
+  for (let round = 0; round < 2; round++) await converge(a, c);
+  for (const store of [a, c]) {
+    assert.deepEqual(await rowAt(store), { name: 'Choir', publicRole: None });
+  }
+});
+
+test('an app does no more than an Admin had let it do, once that Admin is gone', async () => {
+  const latest = { versionFollowRange: 'latest' } as const;
+  const pinned = { versionFollowRange: 'pinned' } as const;
+  for (const isRemoved of [false, true]) {
+    const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+    const group = await foundGroup(ann, 'Team');
+    await joinGroup(group, bob, Admin);
+    const [a, b] = [
+      await openGroupStore(ann, group.dataContextId),
+      await openGroupStore(bob, group.dataContextId),
+    ];
+    const apps: [anns: Partial<Package>, bobs: Partial<Package>, left: Partial<Package>][] = [
+      [latest, pinned, pinned],
+      [latest, { disabled: true }, { ...(isRemoved ? pinned : latest), disabled: true }],
+      // What he had allowed goes with him.
+      [pinned, latest, pinned],
+      [{ ...pinned, disabled: true }, { disabled: false }, { ...pinned, disabled: true }],
+    ];
+    const packageIds = apps.map(() => newid());
+    const save = async ({ dataContext }: SyncedStore, at: number, choice: Partial<Package>) => {
+      const packageId = packageIds[at]!;
+      const row = (await Packages(dataContext).get(packageId)) ?? packageRow({ packageId });
+      await delay(2);
+      await Packages(dataContext).signAndSave({ ...row, ...choice });
+    };
+    for (const [at, [anns]] of apps.entries()) await save(a, at, anns);
+    await converge(a, b);
+    for (const [at, [, bobs]] of apps.entries()) await save(b, at, bobs);
+    await converge(a, b);
+
+    const at = isRemoved ? a : b;
+    const his = (await membershipOf(at.dataContext, bob.userId))!;
+    const end = { ...his, role: None, deleted: true };
+    await GroupMembers(at.dataContext).signAndSave(end, { endsApprovals: true });
+    for (let round = 0; round < 2; round++) await a.pullFrom(b);
+    for (const [at, [, , left]] of apps.entries()) {
+      const { disabled, versionFollowRange } = (await Packages(group).get(packageIds[at]!))!;
+      assert.deepEqual({ disabled: !!disabled, versionFollowRange }, { disabled: false, ...left });
+    }
+  }
+});
