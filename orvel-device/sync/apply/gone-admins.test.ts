@@ -188,6 +188,38 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
   }
 });
 
+test('an Admin loses their role at once, though a guest of theirs has given it to them once more, under any date', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  for (const [role, hoursAhead] of [
+    [Reader, 0],
+    [Reader, 9000],
+    [None, 9000],
+  ] as const) {
+    const ann = await openPerson('Ann');
+    const [mo, cat] = [newIdentity('Mo'), newIdentity('Cat')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const { signature: _, ...admin } = await addMember(group, mo, Admin);
+    const store = await openGroupStore(ann, groupId);
+    const tell = async (by: Identity, member: Identity, signedAt: number) => {
+      const word = signedMembership(groupId, by, member, Admin, { signedAt });
+      await store.receive([membershipChange(word)], by.user);
+    };
+    hour++;
+    await tell(mo, cat, Date.now());
+    const saidAt = Date.now() + hoursAhead * HOUR_MS;
+    await tell(cat, mo, saidAt);
+    hour++;
+    const members = GroupMembers(store.dataContext);
+    await members.signAndSave({ ...admin, role, ...(role === None && OUT) });
+    await tell(cat, mo, saidAt + 1); // so that all that was said of him is judged again
+    const roles = [mo, cat].map(({ userId }) => members.roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [role, Admin], `${role}, ${hoursAhead} h`);
+  }
+});
+
 test('whomever an Admin had removed stays out once that Admin has left, and they remove nobody any more', async (t) => {
   const startedAt = Date.now();
   let hour = 0;

@@ -210,11 +210,13 @@ async function endWordOf(
   }
   if (!isWhole) return false;
   const removal = { ...leaver, role: None, deleted: true };
-  const formerKeys = await settleOthers(context.dataContext, removal, {
+  const { formerLeaders } = await settleOthers(context.dataContext, removal, {
     remove: (row) => members.renewRemoval(row),
     isInVain: (row) => signedByKey(row) === key && idsInVain.has(row.userId),
   });
-  const guestIds = formerKeys.flatMap((former) => authority.signersByKey.get(former)?.signer ?? []);
+  const guestIds = formerLeaders.flatMap(
+    (former) => authority.signersByKey.get(former)?.signer ?? [],
+  );
   await endUpdatesBy(context.dataContext, [leaver.userId, ...guestIds]);
   await members.renewRemoval(leaver);
   return true;

@@ -14,7 +14,7 @@ import { keepLimitsBy } from '../packages/kept-limits';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
-import { changesFor, type Settlement } from './changed-by';
+import { type Changes, changesFor, type Settlement } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
 import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
 import { takeBackPublicRole } from './public-role';
@@ -38,29 +38,32 @@ export async function takesApprovals(
 
 /**
  * A role decides only about the member who gets it. So whoever takes one away signs before for what rests on it, unless
- * they want that to end, and whoever gives one for the members whom it would change.
+ * they want that to end, and whoever gives one for the members whom it would change. Answers the date at which the change
+ * holds after that, if not at `signedAt`.
  */
 export async function settleApprovals(
   group: DataContext,
   change: MembershipChange,
-  endsApprovals = false,
-): Promise<void> {
+  { endsApprovals, signedAt }: { endsApprovals?: boolean; signedAt?: number } = {},
+): Promise<number | undefined> {
   const publicKey = await keyLosingRank(group, change);
   if (!publicKey) {
     if (await removesMember(group, change)) {
       await endUpdatesBy(group, [change.userId], { decision: ASKED });
-    } else if (await raisesToAdmin(group, change)) await settleOthers(group, change);
-    return;
+    } else if (await raisesToAdmin(group, change)) {
+      return (await settleOthers(group, change, { signedAt })).signedAt;
+    }
+    return undefined;
   }
   if (change.userId === group.userContext.userId) {
-    if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return;
+    if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return undefined;
     throw new Error(TAKES_APPROVALS);
   }
   const { groups, members } = authorityTables(group);
   if (!endsApprovals) {
     if (change.role < GroupMemberRole.Admin)
       await takeBackPublicRole(group, change.userId, publicKey);
-    await settleOthers(group, change);
+    const settled = await settleOthers(group, change, { signedAt });
     const { refused } = await groups.resignAuthority({
       signedByKey: publicKey,
       exceptMembers: true,
@@ -70,14 +73,15 @@ export async function settleApprovals(
     if (change.role < GroupMemberRole.Admin) {
       await endUpdatesBy(group, [change.userId], { isForChosen: true, decision: ASKED });
     }
-    return;
+    return settled.signedAt;
   }
   const { signersByKey } = await followerOf(group).current();
   const remove = (row: GroupMember) => {
     const removal = { ...row, deleted: true, role: GroupMemberRole.None };
     return members.signAndSave(removal, { ...ASKED, isSettled: true });
   };
-  const keys = await settleOthers(group, change, { remove });
+  const settled = await settleOthers(group, change, { remove, signedAt });
+  const keys = settled.formerLeaders;
   const userIds = keys.map((key) => signersByKey.get(key)?.signer ?? change.userId);
   for (const [at, key] of keys.entries()) await takeBackPublicRole(group, userIds[at]!, key);
   const authority = await followerOf(group).current();
@@ -87,6 +91,7 @@ export async function settleApprovals(
   if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
     await groups.signAndSave(groupRow, UNASKED);
   }
+  return settled.signedAt;
 }
 
 /**
@@ -171,21 +176,20 @@ const ROWS_IN_A_TURN = 10;
 
 /**
  * Signs for the others whose role rests on words that will count no more, so that nobody is back or gets more by that.
- * Answers the keys of those who will lead no more.
  */
 export async function settleOthers(
   group: DataContext,
   change: MembershipChange,
   {
     remove,
-    isInVain,
-  }: Pick<Settlement, 'isInVain'> & {
+    ...settlement
+  }: Pick<Settlement, 'isInVain' | 'signedAt'> & {
     /** For whoever is in the group on these words alone, if they are to go. */
     readonly remove?: (row: GroupMember) => Promise<unknown>;
   } = {},
-): Promise<readonly string[]> {
+): Promise<Pick<Changes, 'formerLeaders' | 'signedAt'>> {
   const { members } = authorityTables(group);
-  const changes = await changesFor(group, change, { letsGo: !!remove, isInVain });
+  const changes = await changesFor(group, change, { letsGo: !!remove, ...settlement });
   if (changes.endsOwnRole) throw new Error(ENDS_OWN_ROLE);
   const pause = pausingEvery(ROWS_IN_A_TURN);
   const going: GroupMember[] = [];
@@ -212,7 +216,7 @@ export async function settleOthers(
     await pause();
     await remove?.(row);
   }
-  return changes.formerLeaders;
+  return changes;
 }
 
 /** In the user's name, after what it ends, so that it yields to whatever others have decided since. */

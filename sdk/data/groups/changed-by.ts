@@ -13,7 +13,7 @@ import {
 import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
-import { isTimeOfChangeTo } from '../signing/signed-after';
+import { isTimeOfChangeTo, timeOfChangeTo } from '../signing/signed-after';
 import { keySucceeds } from '../users/signing';
 import type { MembershipChange } from './members';
 import { isOver } from './membership';
@@ -49,19 +49,23 @@ interface FoundMember extends ChangedMember {
 }
 
 export interface Settlement {
+  /** The date of the change. Otherwise it comes last. */
+  readonly signedAt?: number;
   /** Whoever has nothing else goes, and the rest have what is left. Otherwise, all keep what they have. */
   readonly letsGo?: boolean;
   /** Whether what was said last of a member falls without a word for it. */
   readonly isInVain?: (row: GroupMember) => boolean;
 }
 
-interface Changes {
+export interface Changes {
   readonly members: readonly ChangedMember[];
   readonly removed: readonly RemovedMember[];
-  /** Who would lose the say of an Admin, the one whose role changes among them. */
+  /** The keys of those who would lose the say of an Admin, the one whose role changes among them. */
   readonly formerLeaders: readonly string[];
   /** Whether the signed-in user would have less to say. */
   readonly endsOwnRole: boolean;
+  /** The date at which the change holds. */
+  readonly signedAt: number;
 }
 
 const { Admin, None } = GroupMemberRole;
@@ -77,14 +81,21 @@ export async function changesFor(
   settlement: Settlement,
 ): Promise<Changes> {
   const forecast = await Forecast.of(group, settlement);
-  forecast.say(change);
+  let signedAt = forecast.say(change, settlement.signedAt);
   const settled: ChangedMember[] = [];
   for (;;) {
     const { endsOwnRole, found, removed } = await forecast.compare();
     const pending = found.filter(({ altersLeaders }) => altersLeaders);
     if (pending.length === 0) {
+      const latest = forecast.latestWordOn(change.userId);
+      if (latest && latest.signedAt > signedAt) {
+        // It counted for nothing until now, and comes to count by what the user says of its signer.
+        signedAt = forecast.say(change, timeOfChangeTo(latest));
+        continue;
+      }
       const members = [...settled, ...found];
-      return { members, removed, endsOwnRole, formerLeaders: forecast.formerLeaders() };
+      const formerLeaders = forecast.formerLeaders();
+      return { members, removed, endsOwnRole, formerLeaders, signedAt };
     }
     // What the user says of these decides in turn about what they have said. First come those who rest on none of the others.
     const keys = new Set(pending.map(({ key }) => key));
@@ -189,13 +200,19 @@ class Forecast {
     return latest !== undefined && latest.signingKey !== this.#ownKey;
   }
 
-  say({ userId, publicKey, ...word }: MembershipChange, time?: number): void {
-    const versions = this.#versionsByUserId.get(userId);
-    if (!versions) return; // nobody has said anything of them, nor they
+  /** Answers when it is said. */
+  say({ userId, publicKey, role, deleted }: MembershipChange, time?: number): number {
+    const versions = this.#versionsByUserId.get(userId) ?? [];
     const key = countedKey(publicKey, this.#authority.userRows.get(userId)) ?? versions.at(-1)?.key;
     const signedAt = time ?? Math.max(Date.now(), ...versions.map((one) => one.signedAt + 1));
-    const said = [...versions, { ...word, key, signedAt, signingKey: this.#ownKey }];
+    const said = [...versions, { role, deleted, key, signedAt, signingKey: this.#ownKey }];
     this.#laterByUserId.set(userId, latestOfEach(said.sort(compareSignedAt)));
+    return signedAt;
+  }
+
+  /** What stands of somebody of whom the user has said something. */
+  latestWordOn(userId: string): MembershipVersion | undefined {
+    return countedVersions(this.#laterByUserId.get(userId) ?? [], this.#laterLeaders).at(-1);
   }
 
   /** Finds everybody else whose role rests on other words then. */

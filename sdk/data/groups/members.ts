@@ -94,9 +94,6 @@ export class GroupMembersTable extends Table<GroupMember> {
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     if (!isSettled && (await this.endsOwnRole(member))) throw new Error(ENDS_OWN_ROLE);
-    if (this.groupId && !isSettled) {
-      await settleApprovals(await dataContextOfTable(this), member, endsApprovals);
-    }
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
@@ -106,7 +103,12 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isOfProgram = stored && !isAsked(options);
     const known = isOfProgram ? [stored] : await this.#heededVersions(stored);
     const grant = markedAsReturn(version, known);
-    const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
+    const signedAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
+    const mustSettle = this.groupId !== undefined && !isSettled;
+    const settledAt =
+      mustSettle &&
+      (await settleApprovals(await dataContextOfTable(this), member, { endsApprovals, signedAt }));
+    const writtenAt = settledAt || signedAt;
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
     return stampSignAndSave(this, signMembership, grant, saveOptions, stored);
   }
