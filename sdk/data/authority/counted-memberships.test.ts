@@ -249,6 +249,15 @@ test('whoever leaves is gone, and those whom they had removed stay out', () => {
   assert.equal(outcomeOf(...ADMINS, ...lines, [7, 'fay', 'ann', Writer]).ann, Writer);
 });
 
+test('an Owner who has left has the role that an Admin gives them then', () => {
+  const lines: Line[] = [
+    [5, 'fay', 'olga', Owner],
+    [6, 'olga', 'olga', None],
+  ];
+  assert.equal(outcomeOf(...ADMINS, ...lines, [7, 'cat', 'olga', Writer]).olga, Writer);
+  assert.equal(outcomeOf(...ADMINS, ...lines, [7, 'cat', 'olga', Admin]).olga, Admin);
+});
+
 test('who leads is the same whether or not an ordinary member is looked at, too', () => {
   const lines: Line[] = [
     [4, 'fay', 'ann', Owner],

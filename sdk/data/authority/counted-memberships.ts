@@ -104,7 +104,9 @@ export function countedVersions<Version extends MembershipVersion>(
 }
 
 function counts(version: MembershipVersion, { role, memberKey }: Standing, roles: Roles): boolean {
-  const signerRole = roles.get(version.signingKey) ?? None;
+  // Whether somebody's word on themselves counts must not follow from that word.
+  const isOwn = version.signingKey === memberKey;
+  const signerRole = isOwn ? role : (roles.get(version.signingKey) ?? None);
   const isInVain = (roles.inVain?.size ?? 0) > 0 && roles.inVain?.has(nameOf(version));
   const hasRight = mayGrant(signerRole, version.role) && signerRole >= role;
   return hasRight && !isInVain && !passesForAnothers(version, memberKey);
@@ -214,9 +216,7 @@ class Dispute {
         this.#candidates.add({ ...next, isContested: true });
         continue;
       }
-      for (const word of open) this.#inVain.add(nameOf(word));
-      this.#unread.add(membership);
-      return true;
+      if (this.#putInVain(open, membership)) return true;
     }
     return false;
   }
@@ -228,21 +228,29 @@ class Dispute {
   untangle(): boolean {
     const founded = this.#findFounded(new Map([[this.#founderKey, Founder]]));
     const isFounded = (key: string) => founded.get(key) === this.#sure.get(key);
+    let hasFound = false;
     for (const [membership, [standing]] of this.#standings) {
       const [latest] = standing?.grants ?? [];
       if (!latest || isFounded(latest.key)) continue;
       const leader = this.#leaderIn(countedVersions(membership, founded));
       if (leader?.key !== latest.key || leader.role !== latest.role) continue;
-      for (const word of membership) {
-        if (isByOther(word) && !isFounded(word.signingKey)) this.#inVain.add(nameOf(word));
-      }
-      this.#unread.add(membership);
+      const unfounded = membership.filter((word) => isByOther(word) && !isFounded(word.signingKey));
+      if (this.#putInVain(unfounded, membership)) hasFound = true;
     }
-    return this.#unread.size > 0;
+    return hasFound;
   }
 
   outcome(): Roles {
     return this.#sure;
+  }
+
+  /** Answers whether any of them counted until now. */
+  #putInVain(words: readonly MembershipVersion[], membership: Membership): boolean {
+    const countBefore = this.#inVain.size;
+    for (const word of words) this.#inVain.add(nameOf(word));
+    if (this.#inVain.size === countBefore) return false;
+    this.#unread.add(membership);
+    return true;
   }
 
   #isOpen(key: string): boolean {
