@@ -1,19 +1,24 @@
 import type { DataContext } from '../context/data-context';
+import { derivePublicBoxKey } from '../crypto/keys';
 import { getGroupAuthority } from '../data/authority/authority';
 import { chainOfGrants } from '../data/authority/grant-chain';
-import { type GroupMember, GroupMembers } from '../data/groups/members';
+import type { DeviceInfo } from '../data/devices/device-records';
+import { Devices, isDeviceOwnerSigned } from '../data/devices/devices';
+import { GroupMembers } from '../data/groups/members';
 import { AS_UNKNOWN, noteFellowMember } from '../data/users/on-record';
 import { type User, Users } from '../data/users/users';
 import { GroupMemberRole } from '../system/levels';
-import { MAX_SEED_ENTRIES } from './approval-message';
+import { type GroupApproval, MAX_SEED_ENTRIES } from './approval-message';
+
+/** The whole message has to fit into a letter, and a member can write as much as they like into their profile. */
+const MAX_SEED_LENGTH = 16_000;
 
 /**
- * The rows by which a joiner can count the approver before anything has synchronised. A large
- * group has more than a message holds, so the founder and those who lead to the approver come first.
+ * The rows by which a joiner can count the approver before anything has synchronised, and the devices of other Admins: the
+ * approver's may be off by then. A large group has more than a message holds, so the founder and those who lead to the
+ * approver come first.
  */
-export async function authoritySeed(
-  groupContext: DataContext,
-): Promise<{ groupMembers: GroupMember[]; users: User[] }> {
+export async function authoritySeed(groupContext: DataContext): Promise<GroupApproval['seed']> {
   const { userContext, dataContextId: groupId } = groupContext;
   const authority = await getGroupAuthority(userContext, groupId);
   const candidates = await GroupMembers(groupContext).list({
@@ -33,11 +38,53 @@ export async function authoritySeed(
     ...authority.keys.keys(),
   ]);
   const firstOf = <Entry>(byUserId: ReadonlyMap<string, Entry>) =>
-    [...userIds].flatMap((userId) => byUserId.get(userId) ?? []).slice(0, MAX_SEED_ENTRIES);
+    firstThatFit([...userIds].flatMap((userId) => byUserId.get(userId) ?? []));
   // Whoever was only invited has a profile of ours. In the group it would say that they have come: see `hasCome`.
   const isHere = ({ userId }: User) =>
     userId === authority.founderUserId || !!authority.userRows.get(userId)?.inGroup?.signature;
-  return { groupMembers: firstOf(adminsByUserId), users: firstOf(authority.users).filter(isHere) };
+  const groupMembers = firstOf(adminsByUserId);
+  const keys = groupMembers.map(({ userId }) => [userId, authority.keys.get(userId)] as const);
+  return {
+    groupMembers,
+    users: firstOf(authority.users).filter(isHere),
+    devices: firstThatFit(await devicesOf(groupContext, new Map(keys))),
+  };
+}
+
+/** Of each of these members the device that was heard of last. */
+async function devicesOf(
+  group: DataContext,
+  keys: ReadonlyMap<string, string | undefined>,
+): Promise<DeviceInfo[]> {
+  const devices = new Map<string, DeviceInfo>();
+  const isTheirs = { userId: { $in: [...keys.keys()] }, ownerSignature: { $exists: true } };
+  for await (const row of Devices(group).cursor(isTheirs, { sortBy: ['-lastSeen'] })) {
+    const { userId, deviceId, name: deviceName } = row;
+    const publicKey = keys.get(userId);
+    if (!publicKey || devices.has(userId) || !isDeviceOwnerSigned(row, publicKey)) continue;
+    const publicBoxKey = derivePublicBoxKey(publicKey) ?? '';
+    devices.set(userId, {
+      userId,
+      deviceId,
+      publicKey,
+      publicBoxKey,
+      ...(deviceName && { deviceName }),
+    });
+  }
+  return [...devices.values()];
+}
+
+function firstThatFit<Entry>(entries: readonly Entry[]): Entry[] {
+  const fitting: Entry[] = [];
+  let length = 0;
+  for (const entry of entries) {
+    if (fitting.length === MAX_SEED_ENTRIES) break;
+    const entryLength = JSON.stringify(entry).length;
+    if (length + entryLength > MAX_SEED_LENGTH) continue;
+    length += entryLength;
+    fitting.push(entry);
+  }
+  return fitting;
 }
 
 /** Makes a user known to the group's store and to our own. What either knows already is kept. */

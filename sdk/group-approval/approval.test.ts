@@ -17,19 +17,22 @@ import {
 import { converge, membershipChange, SyncedStore } from '../../test/support/synced-stores';
 import { boxDataWithKeys } from '../crypto/boxes';
 import { newKeys } from '../crypto/keys';
+import { signObjectWithSecretKey } from '../crypto/signatures';
 import { getGroupAuthority, getUserRole } from '../data/authority/authority';
+import { Devices, deviceOwnerStatement } from '../data/devices/devices';
 import { Groups } from '../data/groups/groups';
 import { hasCome } from '../data/groups/has-come';
 import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { generateGroupShare } from '../data/groups/share';
-import { keySucceeds } from '../data/users/signing';
+import { keySucceeds, signUserObject } from '../data/users/signing';
 import { setUserTrustLevel, UserTrustLevels } from '../data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import { getTrustLevelFn } from '../device-links/trust';
 import { acceptRecovery } from '../key-resolution/accept-recovery';
 import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
+import { MAX_LETTER_LENGTH } from '../services/mail';
 import { GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
 import { type GroupApproval, groupApprovalSchema } from './approval-message';
@@ -115,6 +118,37 @@ test('a group with more Admins than a message holds can still admit', async () =
   }
   await take(cat, await approve(bob, groupId, cat, Writer));
   assert.equal(await getUserRole(groupId, cat.userId, cat.userContext), Writer);
+});
+
+test('an approval fits into a letter, whatever a member has written into their profile', async () => {
+  const { ann, bob, group, groupId } = await newGroup();
+  const eve = newIdentity('Eve');
+  await addMember(group, eve, Reader);
+  const link = { publicKey: 'x'.repeat(MAX_LETTER_LENGTH), issuedAt: '', signature: '' };
+  const profile = signUserObject({ ...eve.user, keySuccession: [link] }, eve.keys.secretKey);
+  await Users(group).save(profile);
+  const approval = await approve(ann, groupId, bob, Writer);
+  assert.ok(JSON.stringify(approval).length < MAX_LETTER_LENGTH / 2);
+  await take(bob, approval);
+});
+
+test('an approval names the device that was heard of last of each other Admin', async () => {
+  const { ann, bob, cat, group, groupId } = await newGroup();
+  await addMember(group, cat, Admin);
+  const now = new Date();
+  const deviceOf = ({ userId, keys }: Identity, lastSeen: Date, isSigned = true) => {
+    const deviceId = newid();
+    const statement = deviceOwnerStatement({ deviceId, userId });
+    const ownerSignature = signObjectWithSecretKey(statement, keys.secretKey).signature;
+    const row = { deviceId, userId, firstSeen: now, lastSeen, trustLevel: TrustLevel.NewDevice };
+    return { ...row, ...(isSigned && { ownerSignature }) };
+  };
+  const latest = deviceOf(cat, now);
+  const others = [deviceOf(cat, new Date(0)), deviceOf(cat, new Date(Date.now() + 9), false)];
+  for (const row of [others[0]!, latest, others[1]!]) await Devices(group).save(row);
+  const { seed, approverDeviceId } = await approve(ann, groupId, bob, Writer);
+  const deviceIds = seed.devices.map(({ deviceId }) => deviceId);
+  assert.deepEqual(deviceIds, [approverDeviceId, latest.deviceId]);
 });
 
 test('a removed member is admitted again, and the group comes back to their list', async () => {

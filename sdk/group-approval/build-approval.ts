@@ -31,7 +31,7 @@ import { ASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
-import type { GroupApproval } from './approval-message';
+import { type GroupApproval, MAX_SEED_ENTRIES } from './approval-message';
 import { authoritySeed, introduceUser } from './approval-seed';
 
 export type Joiner = PublicKeys & { userId: string; displayName?: string };
@@ -146,12 +146,14 @@ export async function buildGroupApproval(
   const approver = { userId, publicKey, publicBoxKey };
   const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
   const device = { ...approver, deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
+  const seed = await authoritySeed(groupContext);
+  const others = seed.devices.filter((one) => one.deviceId !== approverDeviceId);
   return {
     kind: 'group-approval',
     ...(inviteNonce && { inviteNonce }),
     group: { ...group, ...(founderKey && { founderKey }) },
     membership,
-    seed: { ...(await authoritySeed(groupContext)), devices: [device] },
+    seed: { ...seed, devices: [device, ...others].slice(0, MAX_SEED_ENTRIES) },
     // A profile's name may be longer than an invite can carry.
     approver: { ...approver, displayName: cutText(me.name, INVITE_NAME_MAX_LENGTH) },
     approverDeviceId,
