@@ -3,11 +3,12 @@ import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
-import { writeResolvedUserKey } from '../../sdk/data/users/users';
+import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-levels';
+import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { UNASKED } from '../../sdk/orm/unasked';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { approveJoiner } from '../../test/support/approve-joiner';
 import { openGroupStore } from '../../test/support/group-store';
@@ -204,4 +205,24 @@ test('an open link lets nobody in as the founder under a recovered key, which ma
 
   await approveRequest(context, request);
   assert.equal(await members.roleOf(ann.userId), Writer);
+});
+
+test('whoever asks under a user id that a contact has taken since is approved once the user does what they read', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const context = inviteContextOf(ann);
+  const terms = { groupId: group.dataContextId, role: Reader, mode: 'approve', uses: 1 } as const;
+  const { token } = await issueGroupLink(context, terms);
+  const ben = newIdentity('Ben');
+  const request = (await context.rows.get(await askByLink(context, token, ben)))!;
+  const eve = newIdentity('Eve', ben.userId);
+  await Users(ann.personal).save({ ...eve.user });
+  await setUserTrustLevel(eve.userId, TrustLevel.Known, ann.personal);
+  const advice = /another key than the one on record for "Eve".*, delete that person under People/;
+  await assert.rejects(approveRequest(context, request), advice);
+
+  await UserTrustLevels(ann.personal).delete(eve.userId);
+  await Users(ann.personal).delete(eve.userId);
+  await approveRequest(context, request);
+  assert.equal(await GroupMembers(group).roleOf(ben.userId), Reader);
 });

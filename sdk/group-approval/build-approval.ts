@@ -17,6 +17,7 @@ import {
   findGrantedKey,
   findUserOnRecord,
   KEY_IS_RECOVERED,
+  keyMismatchText,
   noteFellowMember,
 } from '../data/users/on-record';
 import { isProfileOf, isSignedByUser, keySucceeds } from '../data/users/signing';
@@ -289,7 +290,10 @@ async function assertKeyIsTheirs(
     record,
   });
   if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
-  if (!accepted && state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
+  if (accepted || state === 'no-record') return;
+  // Somebody whom the user or another group knows may have taken the user id of the one who asks.
+  const other = knownKey ? undefined : await findUserOnRecord(dataContext, userId, publicKey);
+  throw new Error(other ? keyMismatchText('This request comes with', other) : KEY_NOT_CONFIRMED);
 }
 
 async function grant(
