@@ -23,7 +23,7 @@ export function watchFileActivity(
   );
   // By filter, as tables come and go with their packages.
   const references = subscribe<DataChangedEvent>(
-    ({ name }) => referenceSourceOf(userContext, name) !== undefined,
+    ({ name }) => name.startsWith(userContext.eventNamePrefix),
     ({ name, data }) => {
       const source = referenceSourceOf(userContext, name);
       const fileIds = referencedFileIds(source?.fields ?? [], data.dataObject);
@@ -39,7 +39,7 @@ function referenceSourceOf(
 ): { storeId: string; fields: Field[] } | undefined {
   const { eventNamePrefix, userId, userDataContext, groupDataContexts } = userContext;
   const end = eventName.lastIndexOf(DATA_CHANGED);
-  if (end < 0 || !eventName.startsWith(eventNamePrefix)) return undefined;
+  if (end < 0) return undefined;
   const tableName = eventName.slice(eventNamePrefix.length, end);
   const storeId = eventName.slice(end + DATA_CHANGED.length);
   const tables = (storeId === userId ? userDataContext : groupDataContexts.get(storeId))
