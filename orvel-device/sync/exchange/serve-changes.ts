@@ -1,4 +1,4 @@
-import { CHANGE_COLUMNS, HELD } from '../../store/change-log';
+import { HELD } from '../../store/change-log';
 import { unsyncedTableNames } from '../../store/tracked-tables';
 import type { SyncContext } from '../context';
 import { type OfferedChange, sizeOf } from './offered-change';
@@ -8,7 +8,7 @@ import { changesToBytes, type ListAnswer, type ListRequest, MAX_ANSWER_BYTES } f
 const INLINE_BYTES = 4096;
 
 const ACTIVE = 'FROM ChangeTrackingV2 WHERE supersededAt IS NULL';
-const OFFER = `SELECT ${CHANGE_COLUMNS}, appliedAt,
+const OFFER = `SELECT changeId, tableName, recordId, op, path, createdAt,
   iif(octet_length(value) <= ${INLINE_BYTES}, value, NULL) AS value,
   iif(octet_length(value) > ${INLINE_BYTES}, octet_length(value), NULL) AS valueBytes ${ACTIVE}`;
 // The plus counts: SQLite compiles a statement anew each time a bare "LIMIT ?" is bound.
@@ -24,8 +24,6 @@ const WAITING_DELETES = `SELECT changeId, tableName FROM ChangeTrackingV2 AS hel
 
 export type ServedPage = Omit<ListAnswer, 'changes'> & { changes?: Uint8Array };
 
-type Listed = OfferedChange & { appliedAt: number };
-
 /** The active changes that were applied here after `after`, in that order. */
 export function listChanges(
   context: SyncContext,
@@ -36,10 +34,14 @@ export function listChanges(
   const isKnown = db.getSync('SELECT 1 FROM ChangeTrackingV2 WHERE appliedAt = ?', [after]);
   const start = isKnown ? after : 0;
   if (idsOnly) return listIds(context, start, limit);
-  const listed = db.allSync<Listed>(`${OFFER} ${IN_LOG_ORDER}`, [start, limit]);
+  const listed = db.allSync<OfferedChange>(`${OFFER} ${IN_LOG_ORDER}`, [start, limit]);
   const page = listed.slice(0, countFitting(listed));
   const isLast = page.length === listed.length && listed.length < limit;
-  return { changes: offerBytes(context, page), through: page.at(-1)?.appliedAt ?? start, isLast };
+  const last = db.getSync<{ appliedAt: number }>(
+    'SELECT appliedAt FROM ChangeTrackingV2 WHERE changeId = ?',
+    [page.at(-1)?.changeId],
+  );
+  return { changes: offerBytes(context, page), through: last?.appliedAt ?? start, isLast };
 }
 
 /** Those that are still active. One that is not has a successor further on in the log. */
@@ -49,7 +51,7 @@ export function getChanges(context: SyncContext, ids: readonly string[]) {
   );
   const looked = countFitting(found);
   const page = found.slice(0, looked).filter((change) => change !== undefined);
-  const waiting = context.store.db.allSync<Pick<Listed, 'changeId' | 'tableName'>>(
+  const waiting = context.store.db.allSync<Pick<OfferedChange, 'changeId' | 'tableName'>>(
     WAITING_DELETES,
     [JSON.stringify(ids.filter((_, place) => !found[place]))],
   );
