@@ -63,9 +63,13 @@ function isReadable(json: string): boolean {
   }
 }
 
-/** Counts the lists, records, members and names of a JSON text without building them. */
 export function hasMoreParts(json: string, maxParts: number): boolean {
-  if (json.length <= maxParts) return false; // each takes a character at least
+  // Each takes a character at least.
+  return json.length > maxParts && countParts(json, maxParts) > maxParts;
+}
+
+/** Counts the lists, records, members and names of a JSON text without building them, and little beyond `maxParts`. */
+export function countParts(json: string, maxParts: number): number {
   let count = 0;
   let isInText = false;
   for (let at = 0; at < json.length && count <= maxParts; at++) {
@@ -75,7 +79,7 @@ export function hasMoreParts(json: string, maxParts: number): boolean {
     else if (isInText) continue;
     else if (code === COMMA || code === COLON || code === LIST || code === RECORD) count++;
   }
-  return count > maxParts;
+  return count;
 }
 
 function isDeeper(json: string, maxDepth: number): boolean {

@@ -109,12 +109,13 @@ test('no row, however deep or odd, fails a pull, a read, or the adding of its co
 });
 
 test('a page may have the most changes, but no more values than those have', () => {
-  const { success, data } = answerSchemas.record.safeParse({
-    changes: changesToBytes(Array(10_000).fill({ ...noteChange(one, '"extra":["\\\\",0]') })),
-  });
-  assert.equal(success && data?.changes.length, 10_000);
-  const bomb = changesToBytes([Array(300_000).fill(0)]);
-  assert.equal(answerSchemas.record.safeParse({ changes: bomb }).success, false);
+  const read = (changes: Uint8Array) => answerSchemas.record.safeParse({ changes }).data?.changes;
+  const most = Array(10_000).fill({ ...noteChange(one, '"extra":["\\\\",0]') });
+  assert.deepEqual(read(changesToBytes(most)), most);
+  assert.deepEqual(read(Buffer.from(JSON.stringify(most))), most); // as earlier releases write it
+  for (const bomb of [[Array(300_000).fill(0)], Array(600).fill(Array(500).fill(0))]) {
+    assert.equal(read(changesToBytes(bomb)), undefined);
+  }
 });
 
 test('a definition that repeats itself beyond measure is refused', async () => {

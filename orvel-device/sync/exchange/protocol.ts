@@ -1,7 +1,8 @@
 import { z } from 'zod';
+import { batchesOf } from '../../../sdk/util/batches';
 import { boundedArray } from '../../../sdk/util/bounded-array';
 import { bufferToBytes } from '../../../sdk/util/buffer';
-import { hasMoreParts } from '../../store/change-limits';
+import { countParts } from '../../store/change-limits';
 import type { SyncCall, SyncPeer } from '../types';
 import { ID_PATTERN } from './offered-change';
 
@@ -16,6 +17,9 @@ const MAX_PAGE_BYTES = 8 * MAX_ANSWER_BYTES;
 const MAX_CHANGES = 10 * MAX_PAGE_SIZE;
 /** A change has ten members with their names, and its value is one text. */
 const MAX_PAGE_PARTS = 25 * MAX_CHANGES;
+/** Each text above 128 KB takes new memory from the system, which takes longer than to read it. */
+const CHANGES_IN_A_LINE = 200;
+const LINE_BREAK = ',\n';
 /** One for each table, or a page of them. */
 const MAX_COUNTS = 10_000;
 
@@ -33,7 +37,7 @@ const bytesSchema = (maxLength: number) =>
  * They are checked one by one later: a malformed one must not keep the good ones around it from us.
  */
 const changesSchema = bytesSchema(MAX_PAGE_BYTES)
-  .transform(parseIfJson)
+  .transform(bytesToChanges)
   .pipe(z.array(z.unknown()).max(MAX_CHANGES));
 
 export const requestSchemas = {
@@ -128,14 +132,40 @@ export async function ask<Answer>(
   return parsed.data;
 }
 
+/** One JSON list, with a break after so many changes: it is written and read line by line. */
 export function changesToBytes(changes: readonly unknown[]): Uint8Array {
-  return bufferToBytes(Buffer.from(JSON.stringify(changes)));
+  const lines = [...batchesOf(changes, CHANGES_IN_A_LINE)].map((batch) =>
+    JSON.stringify(batch).slice(1, -1),
+  );
+  const texts = ['[', ...lines.flatMap((line) => [LINE_BREAK, line]).slice(1), ']'];
+  return bufferToBytes(Buffer.concat(texts.map((text) => Buffer.from(text))));
 }
 
-function parseIfJson({ buffer, byteOffset, length }: Uint8Array): unknown {
-  const json = Buffer.from(buffer, byteOffset, length).toString();
-  // Counted first: the parser would be busy for long with millions of values.
-  if (hasMoreParts(json, MAX_PAGE_PARTS)) return undefined;
+/** Nothing when it holds no list. Earlier releases write it in one line. */
+function bytesToChanges({ buffer, byteOffset, length }: Uint8Array): unknown[] | undefined {
+  const changes: unknown[] = [];
+  let partCount = 0;
+  for (const json of linesOf(Buffer.from(buffer, byteOffset, length))) {
+    // Counted first: the parser would be busy for long with millions of values.
+    if (length > MAX_PAGE_PARTS) partCount += countParts(json, MAX_PAGE_PARTS);
+    const line = partCount > MAX_PAGE_PARTS ? undefined : parseIfJson(json);
+    if (!Array.isArray(line)) return undefined;
+    for (const change of line) changes.push(change);
+  }
+  return changes;
+}
+
+/** Each as a list of its own. No text in JSON holds a break. */
+function* linesOf(bytes: Buffer): Generator<string> {
+  let [start, opening] = [0, ''];
+  for (let end = bytes.indexOf(LINE_BREAK); end >= 0; end = bytes.indexOf(LINE_BREAK, start)) {
+    yield `${opening}${bytes.toString('utf8', start, end)}]`;
+    [start, opening] = [end + LINE_BREAK.length, '['];
+  }
+  yield opening + bytes.toString('utf8', start);
+}
+
+function parseIfJson(json: string): unknown {
   try {
     return JSON.parse(json);
   } catch {
