@@ -179,6 +179,19 @@ test('only the device of an Admin tells who is in a group, and none for a week o
   assert.equal(await runFor(1), true);
 });
 
+test("the user's other device may have slept as long, and tells of no removal by another Admin", async (t) => {
+  const { person, userId, read, start } = await openDevice(t);
+  const group = await foundGroup(person);
+  const heard = start();
+  read.notify(group.dataContextId, userId);
+  assert.equal(await heard.hasFromAdmin(group.dataContextId), true, 'there is no other');
+  const ben = newIdentity('Ben');
+  await addMember(group, ben, GroupMemberRole.Admin);
+  assert.equal(await heard.hasFromAdmin(group.dataContextId), false);
+  read.notify(group.dataContextId, ben.userId);
+  assert.equal(await heard.hasFromAdmin(group.dataContextId), true);
+});
+
 test('a removed Admin is no witness of who is in a group, nor is one whom others may have removed unheard', async (t) => {
   const { person, read, start } = await openDevice(t);
   const [fay, ben, cleo] = [await openPerson('Fay'), newIdentity('Ben'), newIdentity('Cleo')];

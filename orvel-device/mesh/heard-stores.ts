@@ -176,17 +176,22 @@ export class HeardStores {
     return admins;
   }
 
-  /** Between them, whichever of them may have been removed. */
-  async #knowAllRemovals(groupId: string, admins: readonly string[]): Promise<boolean> {
+  /**
+   * Between them, whichever of them may have been removed. Another device of the user has often slept as long as this one,
+   * so it only counts where nobody else could have removed anybody.
+   */
+  async #knowAllRemovals(groupId: string, read: readonly string[]): Promise<boolean> {
     const { userContext } = this.#host.connections;
     const group = userContext.getDataContext(groupId);
     const authority = await authorityOf(group);
     const { founderUserId, keys, roles } = authority;
     const certainIds = [userContext.userId, founderUserId];
-    if (admins.some((userId) => certainIds.includes(userId))) return true;
+    const admins = read.filter((userId) => userId !== userContext.userId);
+    if (admins.some((userId) => userId === founderUserId)) return true;
 
     // Whoever was removed may have made up the others, and have removed those who know better.
-    const rows = await GroupMembers(group).list({ role: { $gte: GroupMemberRole.Admin } });
+    const { Admin } = GroupMemberRole;
+    const rows = await GroupMembers(group).list({ role: { $gte: Admin } });
     const rowsByUserId = new Map(rows.map((row) => [row.userId, row]));
     const chains = admins.map((userId) =>
       [...chainOfGrants(userId, rowsByUserId, authority)].filter((id) => !certainIds.includes(id)),
@@ -202,7 +207,7 @@ export class HeardStores {
       ...roles,
       ...byOthers.map(({ userId, role }) => [userId, role] as const),
     ].filter(([userId]) => !admins.includes(userId) && userId !== userContext.userId);
-    const highest = Math.max(...admins.map((userId) => roles.get(userId) ?? GroupMemberRole.None));
+    const highest = Math.max(Admin, ...admins.map((userId) => roles.get(userId) ?? Admin));
     return !unread.some(([, role]) => role >= highest);
   }
 
