@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getUserAccessLevel } from '../../../sdk/data/authority/authority';
 import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
-import { writeResolvedUserKey } from '../../../sdk/data/users/users';
-import { type AccessLevel, GroupMemberRole } from '../../../sdk/system/levels';
+import { setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
+import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
+import { type AccessLevel, GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
 import {
@@ -142,13 +143,14 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  for (const [isMosGuest, isChanged, endsApprovals, left] of [
+  for (const [isMosGuest, isChanged, endsApprovals, left, isContact] of [
     [false, true, false, Reader],
     [false, true, true, Reader],
     [true, false, false, Writer],
     [true, false, true, None],
     [true, true, false, Reader],
     [true, true, true, Reader],
+    [false, false, false, None, true], // then it is Dan's new key
   ] as const) {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const [mo, dan] = [newIdentity('Mo'), newIdentity('Dan')];
@@ -177,6 +179,8 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
       await converge(a, b);
     }
     hour++;
+    await Users(ann.personal).save({ ...thief.user }); // as it has met their device
+    if (isContact) await setUserTrustLevel(dan.userId, TrustLevel.Known, ann.personal);
     const removal = { ...admin, role: None, ...OUT };
     await GroupMembers(a.dataContext).signAndSave(removal, { endsApprovals });
     await converge(a, b);
@@ -184,7 +188,7 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
       getUserAccessLevel(b.dataContext, userId, keys.publicKey),
     );
     const about = JSON.stringify({ isMosGuest, isChanged, endsApprovals });
-    assert.deepEqual(await Promise.all(levels), [left, None], about);
+    assert.deepEqual(await Promise.all(levels), [left, isContact ? Writer : None], about);
   }
 });
 

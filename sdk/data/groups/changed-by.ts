@@ -14,6 +14,7 @@ import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
 import { isTimeOfChangeTo, timeOfChangeTo } from '../signing/signed-after';
+import { isContact } from '../users/contacts';
 import { keySucceeds } from '../users/signing';
 import type { MembershipChange } from './members';
 import { isOver } from './membership';
@@ -120,6 +121,7 @@ export async function gainsNothing(group: DataContext, change: MembershipChange)
 
 /** Who has which role now, and who would once the signed-in user has said more. */
 class Forecast {
+  readonly #personal: DataContext;
   readonly #authority: GroupAuthority;
   readonly #ownId: string;
   readonly #ownKey: string;
@@ -153,8 +155,8 @@ class Forecast {
       versionsByUserId.set(userId, latestOfEach(signed.sort(compareSignedAt)));
     }
     return new Forecast(
+      group,
       authority,
-      group.userContext.userId,
       me?.publicKey ?? '',
       settlement,
       new Map(rows.map((row) => [row.userId, row])),
@@ -164,8 +166,8 @@ class Forecast {
   }
 
   private constructor(
+    { userContext }: DataContext,
     authority: GroupAuthority,
-    ownId: string,
     ownKey: string,
     settlement: Settlement,
     rowsByUserId: ReadonlyMap<string, GroupMember>,
@@ -173,7 +175,8 @@ class Forecast {
     firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>,
   ) {
     this.#authority = authority;
-    this.#ownId = ownId;
+    this.#personal = userContext.userDataContext;
+    this.#ownId = userContext.userId;
     this.#ownKey = ownKey;
     this.#settlement = settlement;
     this.#rowsByUserId = rowsByUserId;
@@ -261,7 +264,8 @@ class Forecast {
   /**
    * The key that a member has, as far as anybody but those who go can tell. These may have put one of their own in its
    * place, to read on under that name, and whoever has changed the role since has left the key that they saw. So where
-   * nobody else has named one, the first counts, and none if others had removed the member after that.
+   * nobody else has named one, the first counts, and none if others had removed the member after that. Only of a contact
+   * does the user know better: what else is on record of somebody may come from the group.
    */
   async #keyOf(
     userId: string,
@@ -270,22 +274,21 @@ class Forecast {
   ): Promise<string | undefined> {
     const latest = counted.at(-1)?.key;
     const fallen = counted.filter((word) => !countedLater.includes(word));
-    if (fallen.length === 0 || this.#isProved(userId, latest)) return latest;
+    if (fallen.length === 0) return latest;
     const isTakenOver = ({ key, signedAt }: MembershipVersion) =>
       fallen.some((seen) => seen.key === key && isTimeOfChangeTo(seen.signedAt, signedAt));
     const named = countedLater.findLast((word) => makesMember(word) && !isTakenOver(word));
-    const key = (named ?? (await this.#firstOf(userId)))?.key ?? latest;
+    const key = (named ?? (await this.#firstGrantOf(userId)))?.key ?? latest;
+    if (key === latest) return key;
+    if (latest && (await this.#isContactUnder(latest, userId))) return latest;
     const left = countedLater.at(-1);
-    return key !== latest && left && isOver(left) ? undefined : key;
+    return left && isOver(left) ? undefined : key;
   }
 
-  /** The grant that came first, or one for a key that we know to be theirs. */
-  async #firstOf(userId: string): Promise<MembershipVersion | undefined> {
-    const grants = (await this.#firstSaidOf(userId)).filter(makesMember);
-    return (
-      grants.find(({ key }) => this.#isProved(userId, key)) ??
-      grants.find(({ signingKey }) => this.#isOfLeader(signingKey))
-    );
+  async #firstGrantOf(userId: string): Promise<MembershipVersion | undefined> {
+    const isGrant = (word: MembershipVersion) =>
+      makesMember(word) && this.#isOfLeader(word.signingKey);
+    return (await this.#firstSaidOf(userId)).find(isGrant);
   }
 
   /** Also if they have another key by now. */
@@ -298,9 +301,9 @@ class Forecast {
     return this.#leaders.has(signingKey) || [...this.#leaders.keys()].some(isTheirs);
   }
 
-  #isProved(userId: string, key: string | undefined): boolean {
+  async #isContactUnder(key: string, userId: string): Promise<boolean> {
     const record = this.#authority.userRows.get(userId)?.record;
-    return !!record && !!key && keySucceeds(record, key);
+    return !!record && keySucceeds(record, key) && isContact(this.#personal, record);
   }
 
   #changed(
