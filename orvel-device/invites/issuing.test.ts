@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { GroupMembers } from '../../sdk/data/groups/members';
+import { Devices } from '../../sdk/data/devices/devices';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { openGroupStore } from '../../test/support/group-store';
 import { inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
@@ -11,7 +13,9 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  withSecretsOf,
 } from '../../test/support/people';
+import { converge } from '../../test/support/synced-stores';
 import { inviteDirectly } from './issuing';
 
 const { Admin, Reader, Writer } = GroupMemberRole;
@@ -33,4 +37,29 @@ test('an Admin who invites whom another has invited is told whether these have c
   await assert.rejects(invite, /^Error: Eve is already invited to this group, as Writer$/);
   await Users(bobs).save({ ...eve.user }); // which her own device brings
   await assert.rejects(invite, /^Error: Eve is already a member of this group, as Writer$/);
+});
+
+test('a member whom the user has let in again in the list of members cannot be invited once they are back', async () => {
+  const [ann, dan] = [await openPerson('Ann'), await openPerson('Dan')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await joinGroup(group, dan, Writer);
+  const [a, d] = [await openGroupStore(ann, groupId), await openGroupStore(dan, groupId)];
+  await Users(d.dataContext).save({ ...dan.user });
+  await Users(ann.personal).save({ ...dan.user });
+  await setUserTrustLevel(dan.userId, TrustLevel.Known, ann.personal);
+  const now = new Date();
+  const seen = { firstSeen: now, lastSeen: now, trustLevel: TrustLevel.Known };
+  await Devices(ann.personal).save({ deviceId: d.deviceId, userId: dan.userId, ...seen });
+  await converge(a, d);
+  const grant = (await membershipOf(group, dan.userId))!;
+  await GroupMembers(group).delete(grant.groupMemberId);
+  const { signature: _, signedAt: _earlier, ...role } = grant;
+  await GroupMembers(group).signAndSave(role);
+  const invite = () => {
+    const terms = { groupId, userId: dan.userId, role: Reader };
+    return withSecretsOf(ann, () => inviteDirectly(inviteContextOf(ann), terms));
+  };
+  await converge(a, d);
+  await assert.rejects(invite, /^Error: Dan is already a member of this group, as Writer$/);
 });

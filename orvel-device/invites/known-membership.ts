@@ -2,6 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
+import { Devices } from '../../sdk/data/devices/devices';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver, isRemoval } from '../../sdk/data/groups/membership';
@@ -84,6 +85,18 @@ export async function readMembership(
     background,
   ).givenBeside(userContext.userId);
   return { group, authority, member, isHere, history, own, givenBefore };
+}
+
+/** Whether this device has read the group from one of theirs since: whoever was removed may be let in again, and not come. */
+export async function hasWorkedOnSince(
+  userContext: UserContext,
+  groupId: string,
+  userId: string,
+  since: Date,
+): Promise<boolean> {
+  const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
+  const devices = await Devices(userContext.userDataContext).list({ userId });
+  return devices.some((device) => (store?.checkpoints.positionOf(device) ?? 0) > since.getTime());
 }
 
 /** When the user's own removal of the person stands, which another invite is about to replace. */

@@ -25,7 +25,7 @@ import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
-import { type KnownMembership, readMembership } from './known-membership';
+import { hasWorkedOnSince, type KnownMembership, readMembership } from './known-membership';
 import {
   isDirectByUser,
   isGrantOf,
@@ -302,9 +302,14 @@ export async function findStrandedGrant(
   const { removedAt, words } = history;
   const isByAnother = ({ signer, grants }: Word) =>
     signer !== userContext.userId && grants.some((grant) => history.isInForce(grant));
-  const isRecent = (member.signedAt ?? 0) > Date.now() - INVITE_HISTORY_RETENTION_MS;
-  // What somebody left in the group before they were removed says nothing. The invites since then do.
-  const isJudgedByInvites = removedAt > 0 && isRecent && !words.some(isByAnother);
+  const letInAt = new Date(member.signedAt ?? 0);
+  const isRecent = +letInAt > Date.now() - INVITE_HISTORY_RETENTION_MS;
+  // What somebody left in the group before they were removed says nothing. The invites since then do, and what they do.
+  const isJudgedByInvites =
+    removedAt > 0 &&
+    isRecent &&
+    !words.some(isByAnother) &&
+    !(await hasWorkedOnSince(userContext, groupId, userId, letInAt));
   if (!isJudgedByInvites && (await hasCome(group, userId))) return undefined;
   const told = await rows.table.list({
     groupId,

@@ -1,18 +1,17 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
-import { Devices } from '../../sdk/data/devices/devices';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
+import { type GroupMember, membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isRemoval } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isSignedByUser } from '../../sdk/data/users/signing';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
-import { trackedStoreOf } from '../store/past-versions';
 import { hasLostKey } from './contacts';
 import { declineOf, type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
+import { hasWorkedOnSince } from './known-membership';
 import { ASK_ANOTHER_ADMIN, admit, findOwnGroup, isFormerAdmin, roleOf } from './membership';
 import {
   applyMessage,
@@ -110,13 +109,8 @@ async function acceptIfHere({ rows, userContext }: InviteContext, inviteId: stri
   if (row?.status !== 'pending' || !row.groupId || !row.counterpart) return;
   const { counterpart, createdAt, groupId } = row;
   if (!(await roleOf(userContext, groupId, counterpart))) return;
-  const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
-  const { userId } = counterpart;
-  const devices = await Devices(userContext.userDataContext).list({ userId });
-  const isReadSince = devices.some(
-    (device) => (store?.checkpoints.positionOf(device) ?? 0) > createdAt.getTime(),
-  );
-  if (isReadSince) await rows.resolve(row, 'accepted', {}, UNASKED);
+  const isHere = await hasWorkedOnSince(userContext, groupId, counterpart.userId, createdAt);
+  if (isHere) await rows.resolve(row, 'accepted', {}, UNASKED);
 }
 
 /** With a note that tells why, before its time. */
