@@ -8,6 +8,7 @@ import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
+import { eventually } from '../../test/support/eventually';
 import {
   addMember,
   foundGroup,
@@ -27,8 +28,14 @@ async function openDevice(t: TestContext) {
   const [read, resumed] = [new Listeners<[string, string]>('Failed:'), new Listeners('Failed:')];
   const pull = { isSyncing: false };
   const links = [{ statusOf: () => pull } as Partial<SyncLink> as SyncLink];
+  const dialled: string[] = [];
+  const dialSharers = async (_storeId: string, userIds: readonly string[] = []) => {
+    dialled.push(...userIds);
+    return [];
+  };
   const start = () => {
     const heard = new HeardStores({
+      dialSharers,
       connections: { userContext, localDevice, onResume: resumed.add.bind(resumed) },
       syncEngine: { links, onStoreRead: read.add.bind(read) },
     });
@@ -45,7 +52,7 @@ async function openDevice(t: TestContext) {
       trustLevel: TrustLevel.Known,
     });
   await meet(userId, localDevice.deviceId);
-  return { person, userId, read, resumed, pull, start, meet };
+  return { dialled, person, userId, read, resumed, pull, start, meet };
 }
 
 test('a store is heard once another device has been read, to the end, since the start or a sleep', async (t) => {
@@ -177,6 +184,24 @@ test('only the device of an Admin tells who is in a group, and none for a week o
   assert.equal(await runFor(6 * 24 * 60), false);
   assert.equal(await runFor(24 * 60), false, 'an Admin has been met since the first six days');
   assert.equal(await runFor(1), true);
+});
+
+test('whoever asks for the Admins in vain has their devices dialled, and is told once one was read', async (t) => {
+  const { dialled, person, userId, read, start } = await openDevice(t);
+  const group = await foundGroup(person);
+  const groupId = group.dataContextId;
+  const [ben, wim] = [newIdentity('Ben'), newIdentity('Wim')];
+  await addMember(group, ben, GroupMemberRole.Admin);
+  await addMember(group, wim, GroupMemberRole.Writer);
+  const heard = start();
+  const told: string[] = [];
+  heard.onHeard((storeId) => told.push(storeId));
+  read.notify(groupId, wim.userId);
+  assert.equal(await heard.hasFromAdmin(groupId), false);
+  await eventually(() => assert.deepEqual(new Set(dialled), new Set([userId, ben.userId])));
+  assert.deepEqual(told, []);
+  read.notify(groupId, ben.userId);
+  await eventually(() => assert.deepEqual(told, [groupId]));
 });
 
 test("the user's other device may have slept as long, and tells of no removal by another Admin", async (t) => {

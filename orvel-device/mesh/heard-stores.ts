@@ -12,6 +12,7 @@ import { idFromKey } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 import type { ConnectionManager } from '../net/connection-manager';
+import type { NetworkManager } from '../net/network-manager';
 import { openTrackedStore } from '../store/tracked-tables';
 import { LONGEST_ABSENCE_MS, membersByOthers } from '../sync/apply/heard-since';
 import type { SyncEngine } from '../sync/sync-engine';
@@ -34,6 +35,7 @@ export interface HeardStoresHost {
     readonly localDevice: { readonly deviceId: string };
   };
   readonly syncEngine: Pick<SyncEngine, 'links' | 'onStoreRead'>;
+  readonly dialSharers: NetworkManager['dialSharers'];
 }
 
 interface Reads {
@@ -108,13 +110,28 @@ export class HeardStores {
   async hasFromAdmin(groupId: string): Promise<boolean> {
     const read = await this.#adminsReadFrom(groupId);
     const hasHeard = read.length > 0 && (await this.#knowAllRemovals(groupId, read));
-    return hasHeard || this.#hasWaitedForAdmins(groupId);
+    if (hasHeard || (await this.#hasWaitedForAdmins(groupId))) return true;
+    this.reachAdmins(groupId);
+    return false;
   }
 
   /** Enough for what a removal that is heard later still undoes. */
   async hasFromAnyAdmin(groupId: string): Promise<boolean> {
     const read = await this.#adminsReadFrom(groupId);
     return read.length > 0 || this.#hasWaitedForAdmins(groupId);
+  }
+
+  /** A few links bring all that is written. So whoever waits for the Admins themselves has to dial their devices. */
+  reachAdmins(groupId: string): void {
+    const reach = async () => {
+      const { userContext } = this.#host.connections;
+      if (!userContext.groupIds().includes(groupId)) return;
+      const { roles } = await authorityOf(userContext.getDataContext(groupId));
+      const admins = [...roles].filter(([, role]) => role >= GroupMemberRole.Admin);
+      const userIds = admins.map(([userId]) => userId);
+      await this.#host.dialSharers(groupId, userIds);
+    };
+    reach().catch((error) => console.error('Could not dial the Admins of a group:', error));
   }
 
   /** Called once a store is heard that somebody has asked for in vain. */
@@ -253,8 +270,9 @@ export class HeardStores {
     const waitId = waitForAdminsOf(groupId);
     this.#write(async (waits) => {
       if (!(await this.#isAdmin(groupId, userId))) return;
-      this.#awaitedIds.delete(waitId);
+      const isAwaited = this.#awaitedIds.delete(waitId);
       await waits.delete(waitId, UNASKED);
+      if (isAwaited) this.#heard.notify(groupId);
     });
   }
 

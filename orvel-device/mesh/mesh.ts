@@ -1,6 +1,7 @@
 import type { FileService } from '../files/file-service';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
+import type { Network } from '../net/managers';
 import { SyncEngine } from '../sync/sync-engine';
 import type { SyncRules } from '../sync/types';
 import { HeardStores } from './heard-stores';
@@ -20,7 +21,11 @@ export class Mesh {
   readonly #partings = new Set<Promise<void>>();
 
   /** Make it before the manager is given its first connection. */
-  constructor(manager: ConnectionManager, files: FileService, rules: SyncRules) {
+  constructor(
+    { connectionManager: manager, networkManager }: Network,
+    files: FileService,
+    rules: SyncRules,
+  ) {
     const { userContext, localDevice } = manager;
     const elections = new StoreElections({
       get deviceId() {
@@ -37,12 +42,14 @@ export class Mesh {
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
       hasHeardAdmins: (groupId) => this.heard.hasFromAnyAdmin(groupId),
+      reachAdmins: (groupId) => this.heard.reachAdmins(groupId),
       isPartner: (storeId, deviceId) =>
         elections.isPartner(storeId, deviceId) || isShownByTwo(manager, deviceId),
     });
     this.elections = elections;
     this.syncEngine = syncEngine;
-    this.heard = new HeardStores({ connections: manager, syncEngine });
+    const dialSharers = networkManager.dialSharers.bind(networkManager);
+    this.heard = new HeardStores({ connections: manager, syncEngine, dialSharers });
     const onPeerStores = manager.setPeerStores.bind(manager);
     this.#services = { userContext, syncEngine, files, elections, onPeerStores };
     this.#stops = [

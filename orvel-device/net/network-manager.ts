@@ -87,12 +87,13 @@ export class NetworkManager {
   }
 
   /**
-   * Dials the devices of a store that we could do without so far, as far as slots are free.
+   * Dials the devices of a store that we could do without so far, as far as slots are free: all, or those of some people.
    * One that failed lately is left alone. Each dial ends within 15 seconds, and none fails.
    */
-  async dialSharers(storeId: string): Promise<Promise<void>[]> {
+  async dialSharers(storeId: string, userIds?: readonly string[]): Promise<Promise<void>[]> {
     const stores = await this.#connections.directory.listStores();
-    const devices = stores.find((store) => store.storeId === storeId)?.devices ?? [];
+    const sharing = stores.find((store) => store.storeId === storeId)?.devices ?? [];
+    const devices = sharing.filter(({ userId }) => userIds?.includes(userId) ?? true);
     const inPhase = (phase: DeviceState['phase']) =>
       devices.filter((device) => this.#stateOf(device).phase === phase);
     const due = inPhase('due').slice(0, Math.max(0, this.#freeSlots()));

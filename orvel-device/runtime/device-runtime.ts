@@ -118,7 +118,7 @@ export class DeviceRuntime {
       dialSharers,
     });
     const rules = groupAccessRules(() => localDevice.keys);
-    this.mesh = new Mesh(connectionManager, this.files, rules);
+    this.mesh = new Mesh(this, this.files, rules);
     this.heard.onHeard(() => this.files.noteHeard());
     this.mentionWatch = new MentionWatch(userContext);
     this.mailbox = new Mailbox(connectionManager.cloudServer);

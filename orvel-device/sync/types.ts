@@ -60,6 +60,8 @@ export interface SyncRules {
   writeCheckFor(metaData: ITableMetaData): TableWriteCheck | undefined;
   /** Whether an Admin's device would have told us by now of whoever was removed. Without it, none has. */
   hasHeardAdmins?(groupId: string): Promise<boolean>;
+  /** Looks for a way to their devices, for what only they can tell. */
+  reachAdmins?(groupId: string): void;
   /** The row with this user's signature over it. Without it no row is signed again. */
   resign?(row: Row, tableName: string): Row;
 }

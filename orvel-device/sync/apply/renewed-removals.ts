@@ -46,7 +46,7 @@ interface Look {
 
 const latestLooks = new WeakMap<TrackedStore, Look>();
 
-/** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
+/** Call it whenever something may have come. What has to wait for other Admins' devices is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { store } = context;
   const { leaders } = await renewerOf(context);
@@ -59,6 +59,7 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
     if (!(await renew(await renewerOf(context)))) isWhole = false;
   }
   if (isWhole) latestLooks.set(store, { leaders, at: store.now() });
+  else context.rules.reachAdmins?.(context.dataContext.dataContextId);
 }
 
 /** Answers whether that is all, and nothing has to wait. */

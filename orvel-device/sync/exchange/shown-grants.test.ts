@@ -40,6 +40,7 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await converge(a, before, w);
   const read = new Listeners<[string, string]>('Failed:');
   const heard = new HeardStores({
+    dialSharers: async () => [],
     connections: { ...ben, localDevice: before, onResume: () => () => {} },
     syncEngine: { links: [], onStoreRead: read.add.bind(read) },
   });
