@@ -1,6 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority, groupSigner, isGroupMember } from '../../sdk/data/authority/authority';
-import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { membershipOf } from '../../sdk/data/groups/members';
@@ -166,32 +165,24 @@ export async function admit(
   return { ...message, ...given };
 }
 
-/**
- * Joins the group, and dials the approver: the first synchronisation needs an Admin's device. That of another is found by
- * what the approval says of it, if the approver's is off.
- */
+/** Joins the group, and dials the approver: the first synchronisation needs an Admin's device. */
 export async function join(context: InviteContext, approval: GroupApproval): Promise<void> {
   const { userContext, localDevice, network } = context;
-  const { approverUserId, approverDeviceId } = await importGroupApproval(userContext, approval, {
-    secretKey: await ownKeyFor(context, approval.boxedSecret),
-  });
+  const { approverUserId: userId, approverDeviceId: deviceId } = await importGroupApproval(
+    userContext,
+    approval,
+    { secretKey: await ownKeyFor(context, approval.boxedSecret) },
+  );
   const personal = userContext.userDataContext;
-  const note = async ({ deviceId, userId }: Pick<DeviceInfo, 'deviceId' | 'userId'>) => {
+  const met = await Devices(personal).get(deviceId);
+  if (met ? !(await isDeviceOfKnown(personal, met)) : deviceId !== localDevice.deviceId) {
     const now = new Date();
     await Devices(personal).save(
       { deviceId, userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.NewDevice },
       AS_FIRST_NOTE,
     );
-  };
-  const met = await Devices(personal).get(approverDeviceId);
-  if (met ? !(await isDeviceOfKnown(personal, met)) : approverDeviceId !== localDevice.deviceId) {
-    await note({ deviceId: approverDeviceId, userId: approverUserId });
   }
-  for (const device of approval.seed.devices) {
-    const isOwn = device.userId === userContext.userId || device.deviceId === localDevice.deviceId;
-    if (!isOwn && !(await Devices(personal).get(device.deviceId))) await note(device);
-  }
-  network.networkManager.connectToDevice(approverDeviceId, approverUserId).catch((error) => {
+  network.networkManager.connectToDevice(deviceId, userId).catch((error) => {
     if (!userContext.disposed) console.error('[invites] dialling the approver failed', error);
   });
 }

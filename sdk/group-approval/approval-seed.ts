@@ -1,14 +1,13 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
-import { getGroupAuthority } from '../data/authority/authority';
+import { authorityOf, getGroupAuthority } from '../data/authority/authority';
 import { chainOfGrants } from '../data/authority/grant-chain';
-import type { DeviceInfo } from '../data/devices/device-records';
 import { Devices, isDeviceOwnerSigned } from '../data/devices/devices';
 import { GroupMembers } from '../data/groups/members';
 import { AS_UNKNOWN, noteFellowMember } from '../data/users/on-record';
 import { type User, Users } from '../data/users/users';
-import { GroupMemberRole } from '../system/levels';
-import { type GroupApproval, MAX_SEED_ENTRIES } from './approval-message';
+import { GroupMemberRole, TrustLevel } from '../system/levels';
+import { type GroupApproval, MAX_SEED_ENTRIES, type SeedDevice } from './approval-message';
 
 /** The whole message has to fit into a letter, and a member can write as much as they like into their profile. */
 const MAX_SEED_LENGTH = 16_000;
@@ -55,23 +54,31 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
 async function devicesOf(
   group: DataContext,
   keys: ReadonlyMap<string, string | undefined>,
-): Promise<DeviceInfo[]> {
-  const devices = new Map<string, DeviceInfo>();
+): Promise<SeedDevice[]> {
+  const devices = new Map<string, SeedDevice>();
   const isTheirs = { userId: { $in: [...keys.keys()] }, ownerSignature: { $exists: true } };
   for await (const row of Devices(group).cursor(isTheirs, { sortBy: ['-lastSeen'] })) {
-    const { userId, deviceId, name: deviceName } = row;
+    const { userId, deviceId, ownerSignature } = row;
     const publicKey = keys.get(userId);
     if (!publicKey || devices.has(userId) || !isDeviceOwnerSigned(row, publicKey)) continue;
     const publicBoxKey = derivePublicBoxKey(publicKey) ?? '';
-    devices.set(userId, {
-      userId,
-      deviceId,
-      publicKey,
-      publicBoxKey,
-      ...(deviceName && { deviceName }),
-    });
+    devices.set(userId, { userId, deviceId, publicKey, publicBoxKey, ownerSignature });
   }
   return [...devices.values()];
+}
+
+/** So that they can be dialled. Nothing else follows from it: this device has met none of them. */
+export async function noteClaimedDevices(
+  group: DataContext,
+  devices: readonly SeedDevice[],
+): Promise<void> {
+  const { keys } = await authorityOf(group);
+  const now = new Date();
+  const times = { firstSeen: now, lastSeen: now };
+  for (const { deviceId, userId, ownerSignature } of devices) {
+    const row = { deviceId, userId, ownerSignature, ...times, trustLevel: TrustLevel.NewDevice };
+    if (isDeviceOwnerSigned(row, keys.get(userId))) await Devices(group).save(row, AS_UNKNOWN);
+  }
 }
 
 function firstThatFit<Entry>(entries: readonly Entry[]): Entry[] {

@@ -149,6 +149,18 @@ test('an approval names the device that was heard of last of each other Admin', 
   const { seed, approverDeviceId } = await approve(ann, groupId, bob, Writer);
   const deviceIds = seed.devices.map(({ deviceId }) => deviceId);
   assert.deepEqual(deviceIds, [approverDeviceId, latest.deviceId]);
+
+  // Whoever approves may name devices that there are not.
+  const approval = await approve(ann, groupId, bob, Writer);
+  const [claimed = assert.fail()] = approval.seed.devices.slice(1);
+  const devices = [{ ...claimed, deviceId: newid() }, claimed];
+  await take(bob, { ...approval, seed: { ...approval.seed, devices } });
+  const noted = await Devices(bob.userContext.getDataContext(groupId)).list({ userId: cat.userId });
+  assert.deepEqual(
+    noted.map(({ deviceId }) => deviceId),
+    [latest.deviceId],
+  );
+  assert.equal(await Devices(bob.personal).count({ userId: cat.userId }), 0);
 });
 
 test('a removed member is admitted again, and the group comes back to their list', async () => {

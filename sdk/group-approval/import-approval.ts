@@ -25,7 +25,7 @@ import { isRecoveredKey } from '../key-resolution/resolutions';
 import { fetchSuccessionTo } from '../key-resolution/succession';
 import { ASKED, UNASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';
-import { introduceUser } from './approval-seed';
+import { introduceUser, noteClaimedDevices } from './approval-seed';
 
 const NOT_OUR_KEY =
   'You founded this group, and the invite names another key than yours for that, so it is false. If you have removed the group, restore it under Groups.';
@@ -85,6 +85,7 @@ export async function importGroupApproval(
       (await wouldHideFellowMember(userDataContext, user));
     await introduceUser(groupContext, user, { isForGroupOnly });
   }
+  await noteClaimedDevices(userContext.getDataContext(groupId), seed.devices);
   await backUpGroupKey(userContext.getDataContext(groupId)); // with the founder's, which the row names
   return { groupId, approverUserId: approver.userId, approverDeviceId };
 }
