@@ -13,7 +13,7 @@ import {
 import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
-import { isTimeOfChangeTo, timeOfChangeTo } from '../signing/signed-after';
+import { timeOfChangeTo } from '../signing/signed-after';
 import { isContact } from '../users/contacts';
 import { keySucceeds } from '../users/signing';
 import type { MembershipChange } from './members';
@@ -131,7 +131,9 @@ class Forecast {
   /** Of a member, as it came, also what its signers have replaced since. */
   readonly #firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>;
   readonly #leaders: Roles;
+  readonly #leaderKeys: ReadonlySet<string>;
   #laterLeaders: Roles;
+  #laterLeaderKeys: ReadonlySet<string>;
   /** Of those of whom the user says something. */
   readonly #laterByUserId = new Map<string, readonly MembershipVersion[]>();
 
@@ -183,7 +185,9 @@ class Forecast {
     this.#versionsByUserId = versionsByUserId;
     this.#firstSaidOf = firstSaidOf;
     this.#leaders = leadersOf(authority.founderKey, [...versionsByUserId.values()]);
+    this.#leaderKeys = this.#keysOf(this.#leaders);
     this.#laterLeaders = this.#leaders;
+    this.#laterLeaderKeys = this.#leaderKeys;
   }
 
   gainsNothingBy(change: MembershipChange): boolean {
@@ -222,6 +226,7 @@ class Forecast {
   async compare(): Promise<Pick<Changes, 'endsOwnRole' | 'removed'> & { found: FoundMember[] }> {
     const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
     this.#laterLeaders = leadersOf(this.#authority.founderKey, [...later.values()]);
+    this.#laterLeaderKeys = this.#keysOf(this.#laterLeaders);
     const found: FoundMember[] = [];
     const removed: RemovedMember[] = [];
     let endsOwnRole = false;
@@ -235,13 +240,7 @@ class Forecast {
       const countedLater = countedVersions(versions, this.#laterLeaders);
       const left = countedLater.at(-1);
       const key = await this.#keyOf(userId, counted, countedLater);
-      if (before === left) {
-        if (before && !isOver(before) && key !== before.key && userId !== this.#ownId) {
-          const role = Math.min(roleIn(before), row.role) as GroupMemberRole;
-          const altersLeaders = role >= Admin;
-          found.push({ ...this.#changed(row, key, before, left), role, altersLeaders });
-          continue;
-        }
+      if (before === left && (!before || isOver(before) || key === before.key)) {
         const grant = counted.findLast((word) => !isOver(word));
         const isByOthers = ![before?.key, this.#ownKey].includes(before?.signingKey);
         const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
@@ -263,9 +262,10 @@ class Forecast {
 
   /**
    * The key that a member has, as far as anybody but those who go can tell. These may have put one of their own in its
-   * place, to read on under that name, and whoever has changed the role since has left the key that they saw. So where
-   * nobody else has named one, the first counts, and none if others had removed the member after that. Only of a contact
-   * does the user know better: what else is on record of somebody may come from the group.
+   * place, to read on under that name, and whoever has changed the role since has left the key that they saw. So a key
+   * rests on whoever named it first. If all rest on those who go, the first counts, and none if others had removed the
+   * member after that. Only of a contact does the user know better: what else is on record of somebody may come from the
+   * group.
    */
   async #keyOf(
     userId: string,
@@ -273,32 +273,30 @@ class Forecast {
     countedLater: readonly MembershipVersion[],
   ): Promise<string | undefined> {
     const latest = counted.at(-1)?.key;
-    const fallen = counted.filter((word) => !countedLater.includes(word));
-    if (fallen.length === 0) return latest;
-    const isTakenOver = ({ key, signedAt }: MembershipVersion) =>
-      fallen.some((seen) => seen.key === key && isTimeOfChangeTo(seen.signedAt, signedAt));
-    const named = countedLater.findLast((word) => makesMember(word) && !isTakenOver(word));
-    const key = (named ?? (await this.#firstGrantOf(userId)))?.key ?? latest;
+    if (counted.every((word) => countedLater.includes(word))) return latest;
+    const firstSaid = await this.#firstSaidOf(userId);
+    const byLeaders = firstSaid.filter(({ signingKey }) => this.#leaderKeys.has(signingKey));
+    const grants = [...byLeaders, ...countedLater].filter(makesMember);
+    const restsOnOthers = ({ key }: MembershipVersion) => {
+      const first = grants.find((grant) => grant.key === key);
+      return first !== undefined && this.#laterLeaderKeys.has(first.signingKey);
+    };
+    const key = (grants.findLast(restsOnOthers) ?? grants[0])?.key ?? latest;
     if (key === latest) return key;
     if (latest && (await this.#isContactUnder(latest, userId))) return latest;
     const left = countedLater.at(-1);
     return left && isOver(left) ? undefined : key;
   }
 
-  async #firstGrantOf(userId: string): Promise<MembershipVersion | undefined> {
-    const isGrant = (word: MembershipVersion) =>
-      makesMember(word) && this.#isOfLeader(word.signingKey);
-    return (await this.#firstSaidOf(userId)).find(isGrant);
-  }
-
-  /** Also if they have another key by now. */
-  #isOfLeader(signingKey: string): boolean {
+  /** With those that they have replaced. */
+  #keysOf(leaders: Roles): ReadonlySet<string> {
     const { signersByKey, users } = this.#authority;
-    const isTheirs = (key: string) => {
+    const keys = [...leaders.keys()].flatMap((key) => {
       const profile = users.get(signersByKey.get(key)?.signer ?? '');
-      return profile !== undefined && keySucceeds(profile, signingKey);
-    };
-    return this.#leaders.has(signingKey) || [...this.#leaders.keys()].some(isTheirs);
+      const former = profile?.keySuccession?.map(({ publicKey }) => publicKey) ?? [];
+      return [key, ...former.filter((other) => profile && keySucceeds(profile, other))];
+    });
+    return new Set(keys);
   }
 
   async #isContactUnder(key: string, userId: string): Promise<boolean> {
@@ -322,7 +320,9 @@ class Forecast {
       granter: this.#rowsByUserId.get(granter),
       signingKeys: [before?.signingKey, after?.signingKey],
       altersLeaders:
-        role !== undefined && role !== roleIn(after) && Math.max(role, roleIn(after)) >= Admin,
+        role !== undefined &&
+        (role !== roleIn(after) || key !== after?.key) &&
+        Math.max(role, roleIn(after)) >= Admin,
     };
   }
 
@@ -338,12 +338,13 @@ class Forecast {
   ): GroupMemberRole | undefined {
     const { isInVain, letsGo } = this.#settlement;
     if (isInVain?.(row)) return undefined;
-    const left = after?.key === key ? roleIn(after) : None;
+    const left = roleIn(after);
     if (isOver(row) || (left === None && letsGo)) return None;
     // Whoever has left may have given more than anybody could check yet: see `withoutRolesBy`.
-    const role = Math.min(roleIn(before), row.role) as GroupMemberRole;
-    if (!key || role === None) return undefined;
-    return left > role || (left < role && !letsGo) ? role : undefined;
+    const held = Math.min(roleIn(before), row.role);
+    const role = (letsGo ? Math.min(held, left) : held) as GroupMemberRole;
+    const isLeft = role === left && key === after?.key;
+    return !key || role === None || isLeft ? undefined : role;
   }
 }
 
