@@ -72,6 +72,12 @@ const histories: [about: string, said: Said[], goes: Name, left: Partial<Record<
       { mo: None, dan: Writer, gus: Reader },
     ],
     [
+      'who had taken back an invite without telling whose key it was for',
+      [['mo', 'dan', Reader, { ...OUT, publicKey: '' }]],
+      'mo',
+      { mo: None },
+    ],
+    [
       'whose guest had made them an Admin once more',
       [
         ['mo', 'cat', Admin],

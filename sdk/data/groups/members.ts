@@ -276,12 +276,12 @@ export class GroupMembersTable extends Table<GroupMember> {
   }
 
   async #keyToGrant(
-    { groupId, userId, role, publicKey }: Unsigned<GroupMember>,
+    { groupId, userId, publicKey, ...said }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
   ): Promise<string | undefined> {
     const { userContext } = await dataContextOfTable(this);
     const group = await followerOf(userContext.getDataContext(groupId)).current();
-    if (role <= GroupMemberRole.None) {
+    if (isOver(said)) {
       // A farewell is told by its key, and the row may name an earlier one: see `hasLeft`.
       const signingKey = userId === userContext.userId ? group.keys.get(userId) : undefined;
       return signingKey ?? publicKey ?? stored?.publicKey;
