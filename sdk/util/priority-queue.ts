@@ -20,6 +20,11 @@ export class PriorityQueue<Item> {
     this.#heap[place] = item;
   }
 
+  /** Whatever would be taken next. */
+  get first(): Item | undefined {
+    return this.#heap[0];
+  }
+
   take(): Item | undefined {
     const [first] = this.#heap;
     const last = this.#heap.pop();

@@ -285,13 +285,17 @@ test('an Admin who makes up thousands of others, who remove each other, holds no
   assert.deepEqual(rolesOfLast, [Admin, None, Admin]);
 });
 
-test('nor does one who has hundreds of made-up Admins let in or remove somebody, each under another key', () => {
+test('nor does one who has hundreds of them, at odds with each other, let in or remove somebody, each under another key', () => {
   const ann = { signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
-  const keys = Array.from({ length: 1500 }, (_, index) => `${index}`);
-  const madeUp = keys.map((key) => [{ signingKey: 'ann', key, role: Admin, signedAt: 2 }]);
+  const keys = Array.from({ length: 1497 }, (_, index) => `${index}`);
+  const madeUp = keys.map((key, index) => [
+    { signingKey: 'ann', key, role: Admin, signedAt: 2 + index },
+    { signingKey: `${index ^ 1}`, key, role: None, signedAt: 5000 },
+  ]);
   const eve = keys.map((signingKey, index) => {
-    return { signingKey, key: `eve${index}`, role: index % 2 ? Admin : None, signedAt: 3 + index };
+    const role = index % 4 === 0 ? Admin : None;
+    return { signingKey, key: `eve${index}`, role, signedAt: 3 + index };
   });
   const leaders = leadersOf('fay', [[ann], ...madeUp, eve]);
-  assert.equal(leaders.get('eve1499'), Admin);
+  assert.equal(leaders.get('eve1496'), Admin);
 });

@@ -36,8 +36,8 @@ interface Standing {
   readonly role: GroupMemberRole;
   /** The one under which others had let the member in. */
   readonly memberKey?: string | undefined;
-  /** What makes them an Admin, or more. Several can have said the same. */
-  readonly grants: Set<Grant>;
+  /** Each by which they may be an Admin then, or more, and nothing if they may be none. */
+  readonly grants: Set<Grant | undefined>;
 }
 
 /** A member from Admin upwards. */
@@ -48,17 +48,20 @@ interface Leader {
   readonly since: number;
 }
 
-/** Somebody who would lead if nothing that is in dispute counted. */
-interface Candidate {
-  readonly leader: Leader;
+interface Placed {
   readonly membership: Membership;
   readonly place: number;
+}
+
+/** Somebody who would lead if nothing that is in dispute counted. */
+interface Candidate extends Placed {
+  readonly leader: Leader;
   /** By somebody who would lead as well then. */
   readonly isContested: boolean;
 }
 
 const { Admin, Founder, None } = GroupMemberRole;
-const UNKNOWN: Standing = { role: None, grants: new Set() };
+const UNKNOWN: Standing = { role: None, grants: new Set([undefined]) };
 /** An Admin can make people up by the thousand, who are all at odds. */
 const MAX_SEARCHED = 500_000;
 
@@ -71,10 +74,7 @@ const MAX_SEARCHED = 500_000;
  * about that one is in vain, even if they turn out to stay, too.
  */
 export function leadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
-  const dispute = new Dispute(founderKey, memberships);
-  do dispute.settle();
-  while (dispute.decide() || dispute.untangle());
-  return dispute.outcome();
+  return new Dispute(founderKey, memberships).resolve();
 }
 
 /**
@@ -117,7 +117,7 @@ function standingAfter(version: MembershipVersion, { memberKey, grants }: Standi
     role: version.role,
     memberKey: makesMember(version) ? version.key : memberKey,
     // Somebody's own farewell does not end what they had decided before it.
-    grants: isByOther(version) ? new Set(makesLeader(version) ? [version] : []) : grants,
+    grants: isByOther(version) ? new Set([makesLeader(version) ? version : undefined]) : grants,
   };
 }
 
@@ -151,10 +151,11 @@ class Dispute {
   /** Two members can show the same key. */
   readonly #membershipsByKey = new Map<string, Set<Membership>>();
   readonly #standings = new Map<Membership, readonly Standing[]>();
-  /** Something is known by now about somebody who signed them. */
-  readonly #unread: Set<Membership>;
   /** By key. Whose role depends on that of others comes after these, or they are all in one dispute. */
   #places: ReadonlyMap<string, number> | undefined;
+  /** Of these more is known by now about somebody who signed them. */
+  readonly #unread = new Set<Membership>();
+  readonly #toRead = new PriorityQueue<Placed>((a, b) => a.place - b.place);
   /** Those who would lead if nothing counted but what is sure. */
   readonly #candidates = new PriorityQueue(compareCandidates);
   #searched = 0;
@@ -166,8 +167,8 @@ class Dispute {
     this.#sure = Object.assign(new Map([[founderKey, Founder]]), { inVain });
     this.#possible = Object.assign(new Map(possibleLeadersOf(founderKey, memberships)), { inVain });
     this.#earliest = earliestTurns(founderKey, memberships.flat());
-    this.#unread = new Set(memberships);
     for (const membership of memberships) {
+      this.#noteUnread(membership);
       for (const version of membership) {
         addTo(this.#membershipsBySigner, version.signingKey, membership);
         if (makesLeader(version)) addTo(this.#membershipsByKey, version.key, membership);
@@ -175,57 +176,82 @@ class Dispute {
     }
   }
 
-  /** Finds what follows from what is sure, and from that, and so on. */
-  settle(): void {
+  resolve(): Roles {
+    this.#settle();
+    const open = [...this.#possible.keys()].filter((key) => this.#isOpen(key));
+    this.#places = numberComponents(
+      open,
+      (key) => this.#openKeysIn(this.#membershipsBySigner.get(key), membersIn),
+      (key) => this.#openKeysIn(this.#membershipsByKey.get(key), signersOf),
+    );
+    for (const membership of this.#standings.keys()) this.#propose(membership);
     do {
-      while (this.#unread.size > 0) {
-        const memberships = [...this.#unread];
-        this.#unread.clear();
-        for (const membership of memberships) {
-          this.#standings.set(membership, standingsAfter(membership, this.#sure, this.#possible));
-          if (this.#places) this.#propose(membership);
-        }
-        const grants = memberships.flatMap((versions) => versions.filter(makesLeader));
-        for (const key of new Set(grants.map((grant) => grant.key))) this.#settleRoleOf(key);
+      for (let next = this.#candidates.take(); next; next = this.#candidates.take()) {
+        if (this.#settle(next.place)) this.#candidates.add(next);
+        else this.#decide(next);
       }
-      this.#dropUnfounded();
-    } while (this.#unread.size > 0);
+    } while (this.#settle() || this.#untangle());
+    return this.#sure;
   }
 
-  /** Has the first of those who are in dispute stay. Answers whether there was one. */
-  decide(): boolean {
-    if (!this.#places) {
-      const open = [...this.#possible.keys()].filter((key) => this.#isOpen(key));
-      this.#places = numberComponents(
-        open,
-        (key) => this.#openKeysIn(this.#membershipsBySigner.get(key), membersIn),
-        (key) => this.#openKeysIn(this.#membershipsByKey.get(key), signersOf),
-      );
-      for (const membership of this.#standings.keys()) this.#propose(membership);
+  /** Finds what follows from what is sure, and from that, and so on. Answers whether there was anything to read. */
+  #settle(lastPlace = Number.POSITIVE_INFINITY): boolean {
+    if (!this.#hasUnread(lastPlace)) return false;
+    while (this.#hasUnread(lastPlace)) {
+      const grants = this.#readTo(lastPlace).flatMap((versions) => versions.filter(makesLeader));
+      for (const key of new Set(grants.map((grant) => grant.key))) this.#settleRoleOf(key);
+      if (!this.#hasUnread(lastPlace)) this.#dropUnfounded();
     }
-    for (let next = this.#candidates.take(); next; next = this.#candidates.take()) {
-      const { membership, isContested, leader } = next;
-      const counted = countedVersions(membership, this.#sure);
-      const isSettled = leader.role <= (this.#sure.get(leader.key) ?? None);
-      // If they would lead by other words now, they are in the queue once more.
-      if (isSettled || !deepEqual(this.#leaderIn(counted), leader)) continue;
-      const open = membership.filter(
-        (word) => isByOther(word) && !counted.includes(word) && this.#isOpen(word.signingKey),
-      );
-      if (!isContested && open.some(({ signingKey }) => this.#isCandidate(signingKey))) {
-        this.#candidates.add({ ...next, isContested: true });
-        continue;
-      }
-      if (this.#putInVain(open, membership)) return true;
+    return true;
+  }
+
+  /** What comes later can wait until all that it depends on is settled, or a feud would have it read again at each step. */
+  #hasUnread(lastPlace: number): boolean {
+    const { first } = this.#toRead;
+    return first !== undefined && first.place <= lastPlace;
+  }
+
+  #readTo(lastPlace: number): Membership[] {
+    const read: Membership[] = [];
+    while (this.#hasUnread(lastPlace)) {
+      const { membership } = this.#toRead.take()!;
+      this.#unread.delete(membership);
+      this.#standings.set(membership, standingsAfter(membership, this.#sure, this.#possible));
+      if (this.#places) this.#propose(membership);
+      read.push(membership);
     }
-    return false;
+    return read;
+  }
+
+  #noteUnread(membership: Membership): void {
+    if (this.#unread.has(membership)) return;
+    this.#unread.add(membership);
+    const places = membersIn(membership).map((key) => this.#places?.get(key) ?? 0);
+    this.#toRead.add({ membership, place: Math.min(...places) });
+  }
+
+  /** Has that one stay, unless it is clear by now whether they do. */
+  #decide(candidate: Candidate): void {
+    const { membership, isContested, leader } = candidate;
+    const counted = countedVersions(membership, this.#sure);
+    const isSettled = leader.role <= (this.#sure.get(leader.key) ?? None);
+    // If they would lead by other words now, they are in the queue once more.
+    if (isSettled || !deepEqual(this.#leaderIn(counted), leader)) return;
+    const open = membership.filter(
+      (word) => isByOther(word) && !counted.includes(word) && this.#isOpen(word.signingKey),
+    );
+    if (!isContested && open.some(({ signingKey }) => this.#isCandidate(signingKey))) {
+      this.#candidates.add({ ...candidate, isContested: true });
+    } else {
+      this.#putInVain(open, membership);
+    }
   }
 
   /**
    * Two Admins may each have signed for the other's role last, though others had given it to them before. Then that counts,
    * or none of their rows would lead back to the founder. Answers whether there were any.
    */
-  untangle(): boolean {
+  #untangle(): boolean {
     const founded = this.#findFounded(new Map([[this.#founderKey, Founder]]));
     const isFounded = (key: string) => founded.get(key) === this.#sure.get(key);
     let hasFound = false;
@@ -240,16 +266,12 @@ class Dispute {
     return hasFound;
   }
 
-  outcome(): Roles {
-    return this.#sure;
-  }
-
   /** Answers whether any of them counted until now. */
   #putInVain(words: readonly MembershipVersion[], membership: Membership): boolean {
     const countBefore = this.#inVain.size;
     for (const word of words) this.#inVain.add(nameOf(word));
     if (this.#inVain.size === countBefore) return false;
-    this.#unread.add(membership);
+    this.#noteUnread(membership);
     return true;
   }
 
@@ -291,11 +313,13 @@ class Dispute {
     let sure: GroupMemberRole = None;
     let possible: GroupMemberRole = None;
     for (const membership of this.#membershipsByKey.get(key) ?? []) {
-      const roles = this.#standings.get(membership)!.map(({ grants: [grant] }) => {
-        return grant?.key === key ? grant.role : None;
-      });
-      sure = Math.max(sure, Math.min(...roles)) as GroupMemberRole;
-      possible = Math.max(possible, ...roles) as GroupMemberRole;
+      let lowest: GroupMemberRole = Founder;
+      for (const grant of this.#standings.get(membership)!.flatMap(({ grants }) => [...grants])) {
+        const role = grant?.key === key ? grant.role : None;
+        if (role < lowest) lowest = role;
+        if (role > possible) possible = role;
+      }
+      if (lowest > sure) sure = lowest;
     }
     this.#setRoles(key, sure, possible);
   }
@@ -307,7 +331,7 @@ class Dispute {
     if (sure === sureBefore && possible >= possibleBefore) return;
     if (sure > None) this.#sure.set(key, sure);
     this.#possible.set(key, Math.min(possible, possibleBefore) as GroupMemberRole);
-    for (const membership of this.#membershipsBySigner.get(key) ?? []) this.#unread.add(membership);
+    for (const membership of this.#membershipsBySigner.get(key) ?? []) this.#noteUnread(membership);
   }
 
   /** Those who are in on nothing but each other's word would keep others in dispute for ever. */
@@ -320,7 +344,8 @@ class Dispute {
   }
 
   #findFounded(known: Roles): Roles {
-    const grants = [...this.#standings.values()].flat().flatMap((standing) => [...standing.grants]);
+    const standings = [...this.#standings.values()].flat();
+    const grants = standings.flatMap((standing) => [...standing.grants].filter((one) => !!one));
     this.#searched += grants.length;
     return Object.assign(new Map(rolesGivenBy(known, grants)), { inVain: this.#inVain });
   }
@@ -359,6 +384,7 @@ function earliestTurns(founderKey: string, versions: Membership): ReadonlyMap<st
 
 /** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
 function standingsAfter(membership: Membership, sure: Roles, possible: Roles): Standing[] {
+  const signers = new Set(signersOf(membership));
   const standings = new Map([['', UNKNOWN]]);
   for (const version of membership) {
     const added: Standing[] = [];
@@ -368,8 +394,7 @@ function standingsAfter(membership: Membership, sure: Roles, possible: Roles): S
       added.push(standingAfter(version, standing));
     }
     for (const { role, memberKey, grants } of added) {
-      const [grant] = grants;
-      const name = `${role} ${memberKey} ${grant?.key} ${grant?.role}`;
+      const name = `${role} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
       const same = standings.get(name);
       if (same) for (const one of grants) same.grants.add(one);
       else standings.set(name, { role, memberKey, grants: new Set(grants) });
