@@ -90,7 +90,7 @@ const PATIENCE_MS = 10 * 60_000;
 const MAYBE_REVOKED =
   'Another of your devices was off when they asked, and may have revoked this link.';
 const MAYBE_REMOVED =
-  'No other Admin was online when they asked, and one may have removed them before, under another name.';
+  'Another Admin was off when they asked, and may have removed them before, under another name.';
 const NOTE_MAX_LENGTH = 500;
 
 /** Fails for an envelope that is malformed, not ours, or forged. */

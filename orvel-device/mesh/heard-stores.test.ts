@@ -241,6 +241,43 @@ test('a removed Admin is no witness of who is in a group, nor is one whom others
   assert.deepEqual(await hasHeard(), [true, true]);
 });
 
+test('an Admin who is never seen again is waited for a week of running, though others come every day', async (t) => {
+  const { person, userId, read, start } = await openDevice(t);
+  const group = await foundGroup(person);
+  const groupId = group.dataContextId;
+  const [ben, cleo] = [newIdentity('Ben'), newIdentity('Cleo')];
+  for (const admin of [ben, cleo]) await addMember(group, admin, GroupMemberRole.Admin);
+  async function runForDay(...userIds: string[]) {
+    t.mock.timers.enable({ apis: ['setInterval'] });
+    const heard = start();
+    for (const source of userIds) read.notify(groupId, source);
+    const hasHeard = await heard.hasFromAdmin(groupId);
+    t.mock.timers.tick(24 * 3_600_000);
+    t.mock.timers.reset();
+    await heard.dispose();
+    return hasHeard;
+  }
+  for (let day = 0; day < 7; day++) assert.equal(await runForDay(userId, ben.userId), false);
+  assert.equal(await runForDay(userId, ben.userId), true);
+  assert.equal(await runForDay(userId), false, 'nobody has come');
+  assert.equal(await runForDay(ben.userId, cleo.userId), true);
+  assert.equal(await runForDay(ben.userId), false, 'she has been seen again');
+});
+
+test('the founder alone may not know whom another Admin has removed', async (t) => {
+  const { person, read, start } = await openDevice(t);
+  const [fay, ben] = [await openPerson('Fay'), newIdentity('Ben')];
+  const founded = await foundGroup(fay);
+  const group = await joinGroup(founded, person, GroupMemberRole.Admin);
+  const heard = start();
+  read.notify(group.dataContextId, fay.userId);
+  assert.equal(await heard.hasFromAdmin(group.dataContextId), true, 'there is no other');
+  await GroupMembers(group).save(await addMember(founded, ben, GroupMemberRole.Admin));
+  assert.equal(await heard.hasFromAdmin(group.dataContextId), false);
+  read.notify(group.dataContextId, ben.userId);
+  assert.equal(await heard.hasFromAdmin(group.dataContextId), true);
+});
+
 test('a removed Admin is no witness either beside one whom he has made up, or once he has removed who knows better', async (t) => {
   const { person, read, start } = await openDevice(t);
   const group = await foundGroup(person);

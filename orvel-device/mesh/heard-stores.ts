@@ -109,8 +109,12 @@ export class HeardStores {
    */
   async hasFromAdmin(groupId: string): Promise<boolean> {
     const read = await this.#adminsReadFrom(groupId);
-    const hasHeard = read.length > 0 && (await this.#knowAllRemovals(groupId, read));
-    if (hasHeard || (await this.#hasWaitedForAdmins(groupId))) return true;
+    if (read.length > 0 && (await this.#knowAllRemovals(groupId, read))) return true;
+    const { userId: ownId } = this.#host.connections.userContext;
+    const isOtherRead = read.some((userId) => userId !== ownId);
+    if (await this.#hasWaitedFor(isOtherRead ? restOfAdminsOf(groupId) : anyAdminOf(groupId))) {
+      return true;
+    }
     this.reachAdmins(groupId);
     return false;
   }
@@ -118,7 +122,7 @@ export class HeardStores {
   /** Enough for what a removal that is heard later still undoes. */
   async hasFromAnyAdmin(groupId: string): Promise<boolean> {
     const read = await this.#adminsReadFrom(groupId);
-    return read.length > 0 || this.#hasWaitedForAdmins(groupId);
+    return read.length > 0 || this.#hasWaitedFor(anyAdminOf(groupId));
   }
 
   /** A few links bring all that is written. So whoever waits for the Admins themselves has to dial their devices. */
@@ -194,20 +198,19 @@ export class HeardStores {
   }
 
   /**
-   * Between them, whichever of them may have been removed. Another device of the user has often slept as long as this one,
-   * so it only counts where nobody else could have removed anybody.
+   * Either all who could have removed somebody were read, or two of whom not both can have been removed themselves. Another
+   * device of the user has often slept as long as this one.
    */
   async #knowAllRemovals(groupId: string, read: readonly string[]): Promise<boolean> {
     const { userContext } = this.#host.connections;
     const group = userContext.getDataContext(groupId);
     const authority = await authorityOf(group);
     const { founderUserId, keys, roles } = authority;
-    const certainIds = [userContext.userId, founderUserId];
+    const { Admin } = GroupMemberRole;
     const admins = read.filter((userId) => userId !== userContext.userId);
-    if (admins.some((userId) => userId === founderUserId)) return true;
 
     // Whoever was removed may have made up the others, and have removed those who know better.
-    const { Admin } = GroupMemberRole;
+    const certainIds = [userContext.userId, founderUserId];
     const rows = await GroupMembers(group).list({ role: { $gte: Admin } });
     const rowsByUserId = new Map(rows.map((row) => [row.userId, row]));
     const chains = admins.map((userId) =>
@@ -215,21 +218,20 @@ export class HeardStores {
     );
     const areApart = (one: readonly string[], other: readonly string[]) =>
       !one.some((userId) => other.includes(userId));
-    if (chains.some((one) => chains.some((other) => areApart(one, other)))) return true;
+    const isOneApart = (one: readonly string[], at: number) =>
+      chains.slice(at + 1).some((other) => areApart(one, other));
+    if (chains.some(isOneApart)) return true;
 
     const signingKeys = new Set(chains.flat().flatMap((userId) => keys.get(userId) ?? []));
     const store = await openTrackedStore(group);
     const byOthers = await membersByOthers({ dataContext: group, store }, signingKeys);
-    const unread = [
-      ...roles,
-      ...byOthers.map(({ userId, role }) => [userId, role] as const),
-    ].filter(([userId]) => !admins.includes(userId) && userId !== userContext.userId);
-    const highest = Math.max(Admin, ...admins.map((userId) => roles.get(userId) ?? Admin));
-    return !unread.some(([, role]) => role >= highest);
+    const others = [...roles, ...byOthers.map(({ userId, role }) => [userId, role] as const)];
+    return others.every(
+      ([userId, role]) => role < Admin || admins.includes(userId) || userId === userContext.userId,
+    );
   }
 
-  async #hasWaitedForAdmins(groupId: string): Promise<boolean> {
-    const waitId = waitForAdminsOf(groupId);
+  async #hasWaitedFor(waitId: string): Promise<boolean> {
     if (((await this.#waits.get(waitId))?.waitedMs ?? 0) >= LONGEST_ABSENCE_MS) return true;
     this.#awaitedIds.add(waitId);
     return false;
@@ -267,12 +269,17 @@ export class HeardStores {
   }
 
   #endWaitForAdmins(groupId: string, userId: string): void {
-    const waitId = waitForAdminsOf(groupId);
     this.#write(async (waits) => {
-      if (!(await this.#isAdmin(groupId, userId))) return;
-      const isAwaited = this.#awaitedIds.delete(waitId);
-      await waits.delete(waitId, UNASKED);
-      if (isAwaited) this.#heard.notify(groupId);
+      const { userId: ownId, groupIds } = this.#host.connections.userContext;
+      if (!groupIds().includes(groupId) || !(await this.#isAdmin(groupId, userId))) return;
+      const knowsAll = await this.#knowAllRemovals(groupId, await this.#adminsReadFrom(groupId));
+      const over = [
+        ...(userId === ownId ? [] : [anyAdminOf(groupId)]),
+        ...(knowsAll ? [restOfAdminsOf(groupId)] : []),
+      ];
+      const awaited = over.filter((waitId) => this.#awaitedIds.delete(waitId));
+      for (const waitId of over) await waits.delete(waitId, UNASKED);
+      if (awaited.length > 0) this.#heard.notify(groupId);
     });
   }
 
@@ -302,6 +309,11 @@ function ageOf({ lastAt, lastDate }: Reads): number {
 }
 
 /** It is counted apart: a Writer's device may come every day. */
-function waitForAdminsOf(groupId: string): string {
+function anyAdminOf(groupId: string): string {
   return idFromKey(`wait for the Admins of ${groupId}`);
+}
+
+/** So is this: one Admin's device may come every day, and another's never again. */
+function restOfAdminsOf(groupId: string): string {
+  return idFromKey(`wait for the rest of the Admins of ${groupId}`);
 }
