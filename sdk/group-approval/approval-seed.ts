@@ -1,6 +1,6 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
-import { authorityOf, getGroupAuthority } from '../data/authority/authority';
+import { authorityOf, type GroupAuthority, getGroupAuthority } from '../data/authority/authority';
 import { chainOfGrants } from '../data/authority/grant-chain';
 import { Devices, isDeviceOwnerSigned } from '../data/devices/devices';
 import { GroupMembers } from '../data/groups/members';
@@ -13,23 +13,20 @@ import { type GroupApproval, MAX_SEED_ENTRIES, type SeedDevice } from './approva
 const MAX_SEED_LENGTH = 16_000;
 
 /**
- * The rows by which a joiner can count the approver before anything has synchronised, and the devices of other Admins: the
- * approver's may be off by then. A large group has more than a message holds, so the founder and those who lead to the
- * approver come first.
+ * The rows by which a joiner can count the approver before anything has synchronised, and the devices of others who write
+ * in the group: the approver's may be off by then. A large group has more than a message holds, so the founder and those
+ * who lead to the approver come first.
  */
 export async function authoritySeed(groupContext: DataContext): Promise<GroupApproval['seed']> {
   const { userContext, dataContextId: groupId } = groupContext;
   const authority = await getGroupAuthority(userContext, groupId);
-  const candidates = await GroupMembers(groupContext).list({
-    groupId,
-    deleted: { $ne: true },
-    role: { $gte: GroupMemberRole.Admin },
-  });
-  const adminsByUserId = new Map(
-    candidates
-      .filter(({ userId, role }) => authority.roles.get(userId) === role)
-      .map((member) => [member.userId, member]),
-  );
+  const membersWith = async (role: GroupMemberRole | { $gte: GroupMemberRole }) => {
+    const rows = await GroupMembers(groupContext).list({ groupId, deleted: { $ne: true }, role });
+    const counted = rows.filter(({ userId, role }) => authority.roles.get(userId) === role);
+    return new Map(counted.map((member) => [member.userId, member]));
+  };
+  const { Admin, Writer } = GroupMemberRole;
+  const adminsByUserId = await membersWith({ $gte: Admin });
   const userIds = new Set([
     ...(authority.founderUserId ? [authority.founderUserId] : []),
     ...chainOfGrants(userContext.userId, adminsByUserId, authority),
@@ -41,23 +38,32 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
   // Whoever was only invited has a profile of ours. In the group it would say that they have come: see `hasCome`.
   const isHere = ({ userId }: User) =>
     userId === authority.founderUserId || !!authority.userRows.get(userId)?.inGroup?.signature;
-  const groupMembers = firstOf(adminsByUserId);
-  const keys = groupMembers.map(({ userId }) => [userId, authority.keys.get(userId)] as const);
+  const admins = firstOf(adminsByUserId);
+  const writersByUserId = await membersWith(Writer);
+  const room = MAX_SEED_ENTRIES - admins.length;
+  const devicesOfWriters = await devicesOf(groupContext, authority, writersByUserId.keys(), room);
+  const writers = devicesOfWriters.flatMap(({ userId }) => writersByUserId.get(userId) ?? []);
+  const adminIds = admins.map(({ userId }) => userId);
+  const devicesOfAdmins = await devicesOf(groupContext, authority, adminIds, MAX_SEED_ENTRIES);
   return {
-    groupMembers,
+    groupMembers: firstThatFit([...admins, ...writers]),
     users: firstOf(authority.users).filter(isHere),
-    devices: firstThatFit(await devicesOf(groupContext, new Map(keys))),
+    devices: firstThatFit([...devicesOfAdmins, ...devicesOfWriters]),
   };
 }
 
-/** Of each of these members the device that was heard of last. */
+/** Of each of these members the device that was heard of last, and those first that were heard of lately. */
 async function devicesOf(
   group: DataContext,
-  keys: ReadonlyMap<string, string | undefined>,
+  authority: GroupAuthority,
+  userIds: Iterable<string>,
+  limit: number,
 ): Promise<SeedDevice[]> {
+  const keys = new Map([...userIds].map((userId) => [userId, authority.keys.get(userId)]));
   const devices = new Map<string, SeedDevice>();
   const isTheirs = { userId: { $in: [...keys.keys()] }, ownerSignature: { $exists: true } };
   for await (const row of Devices(group).cursor(isTheirs, { sortBy: ['-lastSeen'] })) {
+    if (devices.size >= limit) break;
     const { userId, deviceId, ownerSignature } = row;
     const publicKey = keys.get(userId);
     if (!publicKey || devices.has(userId) || !isDeviceOwnerSigned(row, publicKey)) continue;

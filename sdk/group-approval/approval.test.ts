@@ -132,9 +132,12 @@ test('an approval fits into a letter, whatever a member has written into their p
   await take(bob, approval);
 });
 
-test('an approval names the device that was heard of last of each other Admin', async () => {
+test('an approval names the device that was heard of last of each other member who writes', async () => {
   const { ann, bob, cat, group, groupId } = await newGroup();
+  const [wim, rio] = [newIdentity('Wim'), newIdentity('Rio')];
   await addMember(group, cat, Admin);
+  await addMember(group, wim, Writer);
+  await addMember(group, rio, Reader);
   const now = new Date();
   const deviceOf = ({ userId, keys }: Identity, lastSeen: Date, isSigned = true) => {
     const deviceId = newid();
@@ -145,21 +148,24 @@ test('an approval names the device that was heard of last of each other Admin', 
   };
   const latest = deviceOf(cat, now);
   const others = [deviceOf(cat, new Date(0)), deviceOf(cat, new Date(Date.now() + 9), false)];
-  for (const row of [others[0]!, latest, others[1]!]) await Devices(group).save(row);
+  const ofWriter = deviceOf(wim, now);
+  for (const row of [others[0]!, latest, others[1]!, ofWriter, deviceOf(rio, now)]) {
+    await Devices(group).save(row);
+  }
   const { seed, approverDeviceId } = await approve(ann, groupId, bob, Writer);
   const deviceIds = seed.devices.map(({ deviceId }) => deviceId);
-  assert.deepEqual(deviceIds, [approverDeviceId, latest.deviceId]);
+  assert.deepEqual(deviceIds, [approverDeviceId, latest.deviceId, ofWriter.deviceId]);
 
   // Whoever approves may name devices that there are not.
   const approval = await approve(ann, groupId, bob, Writer);
-  const [claimed = assert.fail()] = approval.seed.devices.slice(1);
-  const devices = [{ ...claimed, deviceId: newid() }, claimed];
+  const claimed = approval.seed.devices.slice(1);
+  const devices = [{ ...claimed[0]!, deviceId: newid() }, ...claimed];
   await take(bob, { ...approval, seed: { ...approval.seed, devices } });
-  const noted = await Devices(bob.userContext.getDataContext(groupId)).list({ userId: cat.userId });
-  assert.deepEqual(
-    noted.map(({ deviceId }) => deviceId),
-    [latest.deviceId],
-  );
+  const noted = await Devices(bob.userContext.getDataContext(groupId)).list({
+    userId: { $in: [cat.userId, wim.userId] },
+  });
+  const notedIds = noted.map(({ deviceId }) => deviceId);
+  assert.deepEqual(new Set(notedIds), new Set([latest.deviceId, ofWriter.deviceId]));
   assert.equal(await Devices(bob.personal).count({ userId: cat.userId }), 0);
 });
 
