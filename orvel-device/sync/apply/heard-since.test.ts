@@ -291,6 +291,45 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
   }
 });
 
+test('a device that was gone long before an Admin leaves is not waited for, before what they had decided holds', async (t) => {
+  const { pass, startedAt } = startClock(t);
+  const people = ['Ann', 'Ben', 'Cat', 'Dan'].map((name) => openPerson(name));
+  const [ann, ben, cat, dan] = (await Promise.all(people)) as [Person, Person, Person, Person];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  for (const one of [ben, cat, dan]) {
+    pass();
+    await joinGroup(group, one, Admin);
+  }
+  const [a, b, c, d] = [
+    await openGroupStore(ann, groupId),
+    await openGroupStore(ben, groupId),
+    await openGroupStore(cat, groupId),
+    await openGroupStore(dan, groupId),
+  ];
+  await converge(a, b, c, d);
+  const [now, longAgo] = [new Date(startedAt), new Date(startedAt - 60 * 86_400_000)];
+  for (const owner of [ann, cat]) {
+    const seen = { firstSeen: longAgo, lastSeen: longAgo, trustLevel: TrustLevel.Known };
+    await Devices(ann.personal).save({ deviceId: newid(), userId: owner.userId, ...seen });
+  }
+  const isHere = { firstSeen: longAgo, lastSeen: now, trustLevel: TrustLevel.Known };
+  await Devices(ann.personal).save({ deviceId: c.deviceId, userId: cat.userId, ...isHere });
+
+  pass();
+  const atBen = GroupMembers(b.dataContext);
+  const his = (await atBen.findOne(membershipFilter({ groupId, ...dan })))!;
+  await atBen.signAndSave({ ...his, role: Writer });
+  await converge(a, b, c, d);
+  pass();
+  const own = (await atBen.findOne(membershipFilter({ groupId, ...ben })))!;
+  await atBen.signAndSave({ ...own, role: None, deleted: true }, { endsApprovals: true });
+  await a.pullFrom(b);
+  pass();
+  for (const other of [c, d]) await meet(a, other);
+  assert.equal(await GroupMembers(group).roleOf(dan.userId), Writer);
+});
+
 test('a removed member is not back because the founder has heard of nothing but the farewell of whoever had removed them', async (t) => {
   const { pass } = startClock(t);
   const [ann, ben, cat] = [

@@ -1,6 +1,6 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
 import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
-import { Devices } from '../../../sdk/data/devices/devices';
+import { type DeviceRow, Devices } from '../../../sdk/data/devices/devices';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds } from '../../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
@@ -78,12 +78,15 @@ export async function judgesOf(
   const met = noted.filter(({ deviceId }) => !isSecondDeviceId(deviceId)); // read under the first
   const unmet = await Devices(dataContext).list({ ...isOfThem, ownerSignature: { $exists: true } });
   const devicesByUserId = groupBy([...met, ...unmet], ({ userId }) => userId);
-  const devicesOf = (userId: string, publicKey: string) =>
+  const cameAt = ({ changeId }: SignedVersion) => store.log.signedRowCameAt(changeId);
+  // Most people have had a device that is gone for good.
+  const devicesOf = (userId: string, publicKey: string, word: SignedVersion) =>
     (devicesByUserId.get(userId) ?? [])
       .filter(({ deviceId }) => deviceId !== userContext.deviceId())
+      .filter((device) => latestSignOf(device) > cameAt(word) - LONGEST_ABSENCE_MS)
       .map(({ deviceId }) => nameOf(deviceId, publicKey));
   // On one of these, the user may have removed the signer.
-  const ownDevices = devicesOf(ownId, me?.publicKey ?? '');
+  const ownDevices = (word: SignedVersion) => devicesOf(ownId, me?.publicKey ?? '', word);
 
   const isOwn = ({ signingKey }: SignedVersion) =>
     (ownId === founderUserId && signingKey === founderKey) ||
@@ -94,26 +97,29 @@ export async function judgesOf(
     members.filter(
       ({ key, role }) => key !== me?.publicKey && key !== word.signingKey && mayRemove(role, word),
     );
-  const isHeardSince = ({ changeId }: SignedVersion) => {
-    const cameAt = store.log.signedRowCameAt(changeId);
-    return (name: string) => heardFrom(store, name) >= cameAt;
-  };
+  const isHeardSince = (word: SignedVersion) => (name: string) =>
+    heardFrom(store, name) >= cameAt(word);
   return {
     isOneHeardSince(word) {
       if (isOwn(word)) return true;
-      const names = [...ownDevices, ...judgesOn(word).map(({ key }) => key)];
+      const names = [...ownDevices(word), ...judgesOn(word).map(({ key }) => key)];
       return names.length === 0 || names.some(isHeardSince(word));
     },
     areAllHeardSince(word) {
       if (isOwn(word)) return true;
       // Each device of theirs, for one may have yet to hear what they have said on another.
       const names = judgesOn(word).flatMap(({ key, userId }) => {
-        const theirs = devicesOf(userId, key);
+        const theirs = devicesOf(userId, key, word);
         return theirs.length > 0 ? theirs : key;
       });
-      return [...ownDevices, ...names].every(isHeardSince(word));
+      return [...ownDevices(word), ...names].every(isHeardSince(word));
     },
   };
+}
+
+/** When one of the user's devices last met it, or it last told how to dial it. */
+function latestSignOf({ lastSeen, reachability }: DeviceRow): number {
+  return Math.max(lastSeen.getTime(), reachability?.updatedAt ?? 0);
 }
 
 /** Going by what others than the signers have said. These may have made people up, or have just removed whoever knows better. */
