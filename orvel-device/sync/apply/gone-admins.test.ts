@@ -198,6 +198,45 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
   }
 });
 
+test('what two Admins had decided alike outlives them, though each is removed by somebody who sees the word of the other', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  const [ann, cat] = [await openPerson('Ann'), await openPerson('Cat')];
+  const [ben, dan] = [newIdentity('Ben'), newIdentity('Dan')];
+  const [gus, hal] = [newIdentity('Gus'), newIdentity('Hal')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await addMember(group, gus, Reader);
+  for (const admin of [ben, dan]) await addMember(group, admin, Admin);
+  await joinGroup(group, cat, Admin);
+  const [a, c] = [await openGroupStore(ann, groupId), await openGroupStore(cat, groupId)];
+  for (const by of [ben, dan]) {
+    hour++;
+    for (const word of [
+      signedMembership(groupId, by, hal, Writer),
+      signedMembership(groupId, by, gus, None, OUT),
+    ])
+      await a.receive([membershipChange(word)], by.user);
+  }
+  await converge(a, c);
+  for (const [{ dataContext }, { userId }] of [
+    [a, ben],
+    [c, dan],
+  ] as const) {
+    hour++;
+    const members = GroupMembers(dataContext);
+    await members.delete((await members.findOne({ userId }))!);
+  }
+  await converge(a, c);
+  for (const { dataContext } of [a, c]) {
+    const roles = [ben, dan, gus, hal].map(({ userId }) =>
+      GroupMembers(dataContext).roleOf(userId),
+    );
+    assert.deepEqual(await Promise.all(roles), [None, None, None, Writer]);
+  }
+});
+
 test('an Admin loses their role at once, though a guest of theirs has given it to them once more, under any date', async (t) => {
   const startedAt = Date.now();
   let hour = 0;

@@ -239,19 +239,43 @@ class Forecast {
       const before = counted.at(-1);
       const countedLater = countedVersions(versions, this.#laterLeaders);
       const left = countedLater.at(-1);
-      const key = await this.#keyOf(userId, counted, countedLater);
-      if (before === left && (!before || isOver(before) || key === before.key)) {
-        const grant = counted.findLast((word) => !isOver(word));
-        const isByOthers = ![before?.key, this.#ownKey].includes(before?.signingKey);
-        const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
-        if (isByOthers && hasFallen && grant.key !== grant.signingKey) removed.push({ row, grant });
+      if (userId === this.#ownId) {
+        endsOwnRole = roleIn(left) < roleIn(before); // nobody signs for themselves
         continue;
       }
-      // Nobody signs for themselves.
-      if (userId === this.#ownId) endsOwnRole = roleIn(left) < roleIn(before);
-      else found.push(this.#changed(row, key, before, left));
+      const key = await this.#keyOf(userId, counted, countedLater);
+      const isLasting = this.#isLasting(counted, countedLater);
+      const hasOtherKey = before && !isOver(before) && key !== before.key;
+      if (before !== left || hasOtherKey || !isLasting) {
+        found.push(this.#changed(row, key, before, left, isLasting));
+        continue;
+      }
+      const grant = counted.findLast((word) => !isOver(word));
+      const isByOthers = ![before?.key, this.#ownKey].includes(before?.signingKey);
+      const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
+      if (isByOthers && hasFallen && grant.key !== grant.signingKey) removed.push({ row, grant });
     }
     return { found, removed, endsOwnRole };
+  }
+
+  /**
+   * Whether what is left of a member stays so. Somebody may just be removing another Admin who has said the same as those who
+   * go now, and see that the word of these is left. So only those of the user and the founder last.
+   */
+  #isLasting(
+    counted: readonly MembershipVersion[],
+    countedLater: readonly MembershipVersion[],
+  ): boolean {
+    const left = countedLater.at(-1);
+    const isIn = roleIn(left) > None;
+    const saysSame = (word: MembershipVersion) => roleIn(word) > None === isIn;
+    const hasFallen = counted.some((word) => saysSame(word) && !countedLater.includes(word));
+    if (!hasFallen || (isIn && this.#settlement.letsGo)) return true;
+    const signers = [this.#ownKey, this.#authority.founderKey];
+    const lasting = countedLater.findLast(
+      (word) => !saysSame(word) || signers.includes(word.signingKey),
+    );
+    return roleIn(lasting) === roleIn(left) && (!isIn || lasting?.key === left?.key);
   }
 
   formerLeaders(): readonly string[] {
@@ -309,8 +333,9 @@ class Forecast {
     key: string | undefined,
     before: MembershipVersion | undefined,
     after: MembershipVersion | undefined,
+    isLasting: boolean,
   ): FoundMember {
-    const role = this.#roleToSay(row, key, before, after);
+    const role = this.#roleToSay(row, key, before, after, isLasting);
     const granter = this.#authority.signersByKey.get(before?.signingKey ?? '')?.signer ?? '';
     return {
       row,
@@ -335,6 +360,7 @@ class Forecast {
     key: string | undefined,
     before: MembershipVersion | undefined,
     after: MembershipVersion | undefined,
+    isLasting: boolean,
   ): GroupMemberRole | undefined {
     const { isInVain, letsGo } = this.#settlement;
     if (isInVain?.(row)) return undefined;
@@ -343,7 +369,7 @@ class Forecast {
     // Whoever has left may have given more than anybody could check yet: see `withoutRolesBy`.
     const held = Math.min(roleIn(before), row.role);
     const role = (letsGo ? Math.min(held, left) : held) as GroupMemberRole;
-    const isLeft = role === left && key === after?.key;
+    const isLeft = isLasting && role === left && key === after?.key;
     return !key || role === None || isLeft ? undefined : role;
   }
 }
