@@ -112,7 +112,10 @@ test('a page may have the most changes, but no more values than those have', () 
   const read = (changes: Uint8Array) => answerSchemas.record.safeParse({ changes }).data?.changes;
   const most = Array(10_000).fill({ ...noteChange(one, '"extra":["\\\\",0]') });
   assert.deepEqual(read(changesToBytes(most)), most);
-  assert.deepEqual(read(Buffer.from(JSON.stringify(most))), most); // as earlier releases write it
+  const json = JSON.stringify(most); // as earlier releases write it
+  for (const text of [json, json.replaceAll('},{', '},\n{')]) {
+    assert.deepEqual(read(Buffer.from(text)), most);
+  }
   for (const bomb of [[Array(300_000).fill(0)], Array(600).fill(Array(500).fill(0))]) {
     assert.equal(read(changesToBytes(bomb)), undefined);
   }

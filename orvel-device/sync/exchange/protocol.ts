@@ -19,6 +19,7 @@ const MAX_CHANGES = 10 * MAX_PAGE_SIZE;
 const MAX_PAGE_PARTS = 25 * MAX_CHANGES;
 /** Each text above 128 KB takes new memory from the system, which takes longer than to read it. */
 const CHANGES_IN_A_LINE = 200;
+const MAX_LINES = MAX_CHANGES / CHANGES_IN_A_LINE;
 const LINE_BREAK = ',\n';
 /** One for each table, or a page of them. */
 const MAX_COUNTS = 10_000;
@@ -155,10 +156,12 @@ function bytesToChanges({ buffer, byteOffset, length }: Uint8Array): unknown[] |
   return changes;
 }
 
-/** Each as a list of its own. No text in JSON holds a break. */
+/** Each as a list of its own. No text in JSON holds a break. After the most that we write, the rest counts as one. */
 function* linesOf(bytes: Buffer): Generator<string> {
   let [start, opening] = [0, ''];
-  for (let end = bytes.indexOf(LINE_BREAK); end >= 0; end = bytes.indexOf(LINE_BREAK, start)) {
+  for (let count = 1; count < MAX_LINES; count++) {
+    const end = bytes.indexOf(LINE_BREAK, start);
+    if (end < 0) break;
     yield `${opening}${bytes.toString('utf8', start, end)}]`;
     [start, opening] = [end + LINE_BREAK.length, '['];
   }
