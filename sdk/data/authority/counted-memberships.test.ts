@@ -97,6 +97,27 @@ test('of those who remove each other, the one longest in charge stays', () => {
   assert.deepEqual([ann, bob, cat], [Admin, None, Admin]);
 });
 
+test('a removed Admin who came last is not back by what they answer, and brings back nobody', () => {
+  // Cat answers by removing the one who had let in whoever has removed her.
+  const byGuest: Line[] = [
+    [5, 'bob', 'dan', Admin],
+    [6, 'dan', 'cat', None],
+    [7, 'cat', 'bob', None],
+  ];
+  const { bob, cat, dan } = outcomeOf(...ADMINS, ...byGuest);
+  assert.deepEqual([bob, cat, dan], [Admin, None, Admin]);
+  // Bob has removed ann, too, who had given him his role once more.
+  const byRemover: Line[] = [
+    [5, 'ann', 'bob', Admin],
+    [6, 'bob', 'ann', None],
+    [7, 'bob', 'cat', None],
+    [4.9, 'cat', 'bob', Writer],
+  ];
+  assert.deepEqual(outcomeOf(...ADMINS, ...byRemover), {
+    ...{ ann: None, bob: Admin, cat: None, wim: Writer },
+  });
+});
+
 test('nobody is out, and nobody decides on unseen, because what Admins have said of each other goes in a circle', () => {
   const eve: Line = [5, 'bob', 'eve', Admin];
   const circles: [what: string, lines: Line[], left: GroupMemberRole[]][] = [

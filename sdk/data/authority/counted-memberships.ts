@@ -56,8 +56,13 @@ interface Placed {
 /** Somebody who would lead if nothing that is in dispute counted. */
 interface Candidate extends Placed {
   readonly leader: Leader;
-  /** By somebody who would lead as well then. */
-  readonly isContested: boolean;
+}
+
+/** What somebody in a dispute has signed against one of the candidates. */
+interface Contest {
+  readonly candidate: Candidate;
+  readonly word: MembershipVersion;
+  readonly hosts: ReadonlySet<Candidate>;
 }
 
 const { Admin, Founder, None } = GroupMemberRole;
@@ -187,8 +192,10 @@ class Dispute {
     for (const membership of this.#standings.keys()) this.#propose(membership);
     do {
       for (let next = this.#candidates.take(); next; next = this.#candidates.take()) {
-        if (this.#settle(next.place)) this.#candidates.add(next);
-        else this.#decide(next);
+        const candidates = [next, ...this.#othersIn(next)];
+        if (this.#settle(next.place) || this.#decide(candidates)) {
+          for (const candidate of candidates) this.#candidates.add(candidate);
+        }
       }
     } while (this.#settle() || this.#untangle());
     return this.#sure;
@@ -230,21 +237,89 @@ class Dispute {
     this.#toRead.add({ membership, place: Math.min(...places) });
   }
 
-  /** Has that one stay, unless it is clear by now whether they do. */
-  #decide(candidate: Candidate): void {
-    const { membership, isContested, leader } = candidate;
+  /** The others in the same dispute. */
+  #othersIn({ place }: Candidate): Candidate[] {
+    const others: Candidate[] = [];
+    while (this.#searched < MAX_SEARCHED && this.#candidates.first?.place === place) {
+      others.push(this.#candidates.take()!);
+    }
+    this.#searched += others.length;
+    return others;
+  }
+
+  /** Settles more of a dispute. Answers whether there was anything left. */
+  #decide(candidates: readonly Candidate[]): boolean {
+    const hostsByKey = new Map<string, ReadonlySet<Candidate>>();
+    const candidatesByKey = new Map(candidates.map((one) => [one.leader.key, one]));
+    const contests = candidates.flatMap((candidate) =>
+      this.#openWordsOn(candidate).map((word): Contest => {
+        const hosts = this.#findHosts(word.signingKey, candidatesByKey, hostsByKey);
+        return { candidate, word, hosts };
+      }),
+    );
+    const isByGuest = ({ candidate, hosts }: Contest) => hosts.has(candidate);
+    const pairs = new Set(
+      contests
+        .filter((contest) => !isByGuest(contest))
+        .flatMap(({ candidate, hosts }) => [...hosts].map((host) => pairOf(host, candidate))),
+    );
+    const prevails = (candidate: Candidate, host: Candidate) =>
+      compareCandidates(candidate, host) < 0 && pairs.has(pairOf(candidate, host));
+    const isOutdone = ({ candidate, hosts }: Contest) =>
+      hosts.size > 0 && [...hosts].every((host) => prevails(candidate, host));
+    const isOnFirst = ({ candidate }: Contest) => candidate === contests[0]?.candidate;
+    for (const isInVain of [isOutdone, isByGuest, isOnFirst]) {
+      const inVain = contests.filter(isInVain);
+      for (const { candidate, word } of inVain) this.#putInVain([word], candidate.membership);
+      if (inVain.length > 0) return true;
+    }
+    return false;
+  }
+
+  /** Nothing if it is clear by now whether they stay. */
+  #openWordsOn({ leader, membership }: Candidate): MembershipVersion[] {
     const counted = countedVersions(membership, this.#sure);
     const isSettled = leader.role <= (this.#sure.get(leader.key) ?? None);
     // If they would lead by other words now, they are in the queue once more.
-    if (isSettled || !deepEqual(this.#leaderIn(counted), leader)) return;
-    const open = membership.filter(
-      (word) => isByOther(word) && !counted.includes(word) && this.#isOpen(word.signingKey),
+    if (isSettled || !deepEqual(this.#leaderIn(counted), leader)) return [];
+    return membership.filter(
+      (word) =>
+        isByOther(word) &&
+        (!makesLeader(word) || word.role < leader.role || word.key !== leader.key) &&
+        !counted.includes(word) &&
+        this.#isOpen(word.signingKey) &&
+        !this.#inVain.has(nameOf(word)),
     );
-    if (!isContested && open.some(({ signingKey }) => this.#isCandidate(signingKey))) {
-      this.#candidates.add({ ...candidate, isContested: true });
-    } else {
-      this.#putInVain(open, membership);
+  }
+
+  /** Of those in the dispute, whoever may have let that one in, perhaps through others: in the end, it is they who speak. */
+  #findHosts(
+    key: string,
+    candidates: ReadonlyMap<string, Candidate>,
+    known: Map<string, ReadonlySet<Candidate>>,
+  ): ReadonlySet<Candidate> {
+    const found = known.get(key);
+    if (found) return found;
+    const hosts = new Set<Candidate>();
+    const keys = new Set([key]);
+    // It grows while it is walked.
+    for (const one of keys) {
+      const candidate = candidates.get(one);
+      if (candidate) hosts.add(candidate);
+      else for (const { signingKey } of this.#grantsOf(one)) keys.add(signingKey);
     }
+    this.#searched += keys.size;
+    known.set(key, hosts);
+    return hosts;
+  }
+
+  /** By any of these they may come to lead. */
+  #grantsOf(key: string): Grant[] {
+    const memberships = [...(this.#membershipsByKey.get(key) ?? [])];
+    const standings = memberships.flatMap((membership) => this.#standings.get(membership) ?? []);
+    return standings.flatMap(({ grants }) =>
+      [...grants].filter((one) => one?.key === key),
+    ) as Grant[];
   }
 
   /**
@@ -290,14 +365,7 @@ class Dispute {
     const leader = this.#leaderIn(countedVersions(membership, this.#sure));
     if (!leader || leader.role <= (this.#sure.get(leader.key) ?? None)) return;
     const place = this.#places?.get(leader.key) ?? 0;
-    this.#candidates.add({ leader, membership, place, isContested: false });
-  }
-
-  #isCandidate(key: string): boolean {
-    const memberships = [...(this.#membershipsByKey.get(key) ?? [])];
-    return memberships.some(
-      (versions) => this.#leaderIn(countedVersions(versions, this.#sure))?.key === key,
-    );
+    this.#candidates.add({ leader, membership, place });
   }
 
   #leaderIn(counted: Membership): Leader | undefined {
@@ -407,18 +475,18 @@ function addTo<Key, Item>(itemsByKey: Map<Key, Set<Item>>, key: Key, item: Item)
   itemsByKey.set(key, (itemsByKey.get(key) ?? new Set()).add(item));
 }
 
-/**
- * The highest role first, then whoever has led for longest. But whoever is contested only by people who are in on the word
- * of others in the dispute comes before whoever is contested by one of these others.
- */
+/** The highest role first, then whoever has led for longest. */
 function compareCandidates(a: Candidate, b: Candidate): number {
   return (
     a.place - b.place ||
-    Number(a.isContested) - Number(b.isContested) ||
     b.leader.role - a.leader.role ||
     a.leader.since - b.leader.since ||
     (a.leader.key < b.leader.key ? -1 : 1)
   );
+}
+
+function pairOf(contesting: Candidate, contested: Candidate): string {
+  return `${contesting.leader.key} ${contested.leader.key}`;
 }
 
 function membersIn(membership: Membership): string[] {
