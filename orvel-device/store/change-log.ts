@@ -156,9 +156,9 @@ export class ChangeLog {
     appliedClock.seed(start + changes);
   }
 
-  latestAppliedAt(): number {
-    const sql = 'SELECT max(appliedAt) AS time FROM ChangeTrackingV2';
-    return this.#db.getSync<{ time: number | null }>(sql)?.time ?? 0;
+  latestAppliedAt(before = Number.MAX_SAFE_INTEGER): number {
+    const sql = 'SELECT max(appliedAt) AS time FROM ChangeTrackingV2 WHERE appliedAt < ?';
+    return this.#db.getSync<{ time: number | null }>(sql, [before])?.time ?? 0;
   }
 
   /** When this store first took that signed row. Anybody could hand it in again later, as another change. */

@@ -90,34 +90,36 @@ test('a removed Admin takes nobody along by the device of another who has yet to
   }
 });
 
-test('a removed Admin takes nobody along by another device of the founder who has removed them', async (t) => {
+test('a removed Admin takes nobody along by another device of the founder who has removed them, also if this one was off for a week', async (t) => {
   const { pass } = startClock(t);
-  const ann = await openPerson('Ann');
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  const [mo, dan] = [newIdentity(), newIdentity()];
-  await addMember(group, dan, Writer);
-  await addMember(group, mo, Admin);
-  const laptop = await openPerson(ann, { storeId: newid() });
-  await Groups(laptop.personal).save((await Groups(ann.personal).get(groupId))!);
-  const now = new Date();
-  const seen = { userId: ann.userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.Self };
-  for (const deviceId of [newid(), newid()]) {
-    await Devices(laptop.personal).save({ deviceId, ...seen });
-  }
-  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(laptop, groupId)];
-  await converge(a, b);
-  pass();
-  await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
+  for (const hoursOff of [1, 8 * 24]) {
+    const ann = await openPerson('Ann');
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const [mo, dan] = [newIdentity(), newIdentity()];
+    await addMember(group, dan, Writer);
+    await addMember(group, mo, Admin);
+    const laptop = await openPerson(ann, { storeId: newid() });
+    await Groups(laptop.personal).save((await Groups(ann.personal).get(groupId))!);
+    const now = new Date();
+    const seen = { userId: ann.userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.Self };
+    for (const deviceId of [newid(), newid()]) {
+      await Devices(laptop.personal).save({ deviceId, ...seen });
+    }
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(laptop, groupId)];
+    await converge(a, b);
+    pass();
+    await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
 
-  pass();
-  const words = [dan, mo].map((member) => signedMembership(groupId, mo, member, None));
-  await b.receive(words.map(membershipChange), { ...mo.user });
-  await b.sync.settle();
-  await converge(a, b);
-  for (const { dataContext } of [a, b]) {
-    const roles = [mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
-    assert.deepEqual(await Promise.all(roles), [None, Writer]);
+    pass(hoursOff);
+    const words = [dan, mo].map((member) => signedMembership(groupId, mo, member, None));
+    await b.receive(words.map(membershipChange), { ...mo.user });
+    await b.sync.settle();
+    await converge(a, b);
+    for (const { dataContext } of [a, b]) {
+      const roles = [mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+      assert.deepEqual(await Promise.all(roles), [None, Writer]);
+    }
   }
 });
 
@@ -316,7 +318,7 @@ test('a device that was gone long before an Admin leaves is not waited for, befo
   const isHere = { firstSeen: longAgo, lastSeen: now, trustLevel: TrustLevel.Known };
   await Devices(ann.personal).save({ deviceId: c.deviceId, userId: cat.userId, ...isHere });
 
-  pass();
+  pass(25); // Ann's own device was not off until a moment ago
   const atBen = GroupMembers(b.dataContext);
   const his = (await atBen.findOne(membershipFilter({ groupId, ...dan })))!;
   await atBen.signAndSave({ ...his, role: Writer });

@@ -12,9 +12,10 @@ import type { PeerIdentity } from '../types';
 import { MembershipVersions, type SignedVersion } from './membership-versions';
 import { type GroupStore, Memberships, membershipAmong } from './memberships';
 
+const DAY_MS = 86_400_000;
 const REMEMBERED_READINGS = 500;
 /** Whoever has not come in all that time counts as gone. */
-export const LONGEST_ABSENCE_MS = 7 * 86_400_000;
+export const LONGEST_ABSENCE_MS = 7 * DAY_MS;
 
 /** By a device and by its user's key, when we last began to read the store from there, which we then did to the end. */
 const readingsByStore = new WeakMap<TrackedStore, BoundedMap<string, number>>();
@@ -79,11 +80,12 @@ export async function judgesOf(
   const unmet = await Devices(dataContext).list({ ...isOfThem, ownerSignature: { $exists: true } });
   const devicesByUserId = groupBy([...met, ...unmet], ({ userId }) => userId);
   const cameAt = ({ changeId }: SignedVersion) => store.log.signedRowCameAt(changeId);
-  // Most people have had a device that is gone for good.
+  // Most people have had a device that is gone for good. But this one may have been off itself until a moment ago.
+  const wasHereAt = (word: SignedVersion) => store.log.latestAppliedAt(cameAt(word) - DAY_MS);
   const devicesOf = (userId: string, publicKey: string, word: SignedVersion) =>
     (devicesByUserId.get(userId) ?? [])
       .filter(({ deviceId }) => deviceId !== userContext.deviceId())
-      .filter((device) => latestSignOf(device) > cameAt(word) - LONGEST_ABSENCE_MS)
+      .filter((device) => latestSignOf(device) > wasHereAt(word) - LONGEST_ABSENCE_MS)
       .map(({ deviceId }) => nameOf(deviceId, publicKey));
   // On one of these, the user may have removed the signer.
   const ownDevices = (word: SignedVersion) => devicesOf(ownId, me?.publicKey ?? '', word);
