@@ -22,11 +22,18 @@ import type { RecordState, TrackedRows } from './tracked-rows';
 /** Every Writer can add to them without end. What others have signed last is still active then. */
 const MAX_VERSIONS = 100;
 
-const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
+const WHOLE_ROWS = `FROM ChangeTrackingV2
   WHERE tableName = ? AND recordId IN (SELECT value FROM json_each(?)) AND op = 'set' AND path = '/'
     AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL`;
-const NEWEST = `ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
-const FIRST = `ORDER BY appliedAt LIMIT ${MAX_VERSIONS}`;
+const PAST = `SELECT value ${WHOLE_ROWS}
+  ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
+// The first is enough, or whoever signs a hundred others would push out the one that matters.
+const FIRST_OF_EACH_KEY = `SELECT value FROM (
+    SELECT value, appliedAt, namedKey, row_number() OVER (PARTITION BY namedKey, signer ORDER BY appliedAt) AS place
+    FROM (SELECT value, appliedAt, value ->> '$.publicKey' AS namedKey,
+      substr(value ->> '$.signature', 1, instr(value ->> '$.signature', ':')) AS signer ${WHOLE_ROWS} AND json_valid(value))
+    ORDER BY place, namedKey IN (SELECT value FROM json_each(?)) DESC, appliedAt LIMIT ${MAX_VERSIONS}
+  ) ORDER BY appliedAt`;
 
 /** The top of a synchronised table's chain: each write commits together with its change records. */
 export class TrackedDataSource implements DataSource {
@@ -62,11 +69,11 @@ export class TrackedDataSource implements DataSource {
    * others the newest. The history of removed packages stays for it.
    */
   getPastVersions(recordId: string): Promise<Row[]> {
-    return this.#readWholeRows([recordId], NEWEST);
+    return this.#readWholeRows(PAST, [recordId]);
   }
 
-  getFirstVersions(recordIds: readonly string[]): Promise<Row[]> {
-    return this.#readWholeRows(recordIds, FIRST);
+  getFirstVersions(recordIds: readonly string[], publicKeys: readonly string[]): Promise<Row[]> {
+    return this.#readWholeRows(FIRST_OF_EACH_KEY, recordIds, publicKeys);
   }
 
   async getLatestVersions(): Promise<Row[]> {
@@ -149,10 +156,9 @@ export class TrackedDataSource implements DataSource {
     return this.rows.store.commit(work);
   }
 
-  async #readWholeRows(recordIds: readonly string[], order: string): Promise<Row[]> {
+  async #readWholeRows(sql: string, ...lists: (readonly string[])[]): Promise<Row[]> {
     await this.rows.open();
-    const params = [this.tableName, JSON.stringify(recordIds)];
-    const sql = `${WHOLE_ROWS} ${order}`;
+    const params = [this.tableName, ...lists.map((list) => JSON.stringify(list))];
     const changes = await this.rows.store.db.all<{ value: string }>(sql, params);
     return changes.map(({ value }) => textToValue(value) as Row);
   }

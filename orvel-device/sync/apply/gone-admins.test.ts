@@ -149,8 +149,9 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  for (const [isMosGuest, isChanged, endsApprovals, left, isContact] of [
+  for (const [isMosGuest, isChanged, endsApprovals, left, isContact, saidBefore = 0] of [
     [false, true, false, Reader],
+    [false, true, false, Reader, false, 110], // more than the device looks at
     [false, true, true, Reader],
     [true, false, false, Writer],
     [true, false, true, None],
@@ -173,6 +174,7 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
     };
     hour++;
     if (isMosGuest) await tell(dan);
+    for (let at = 0; at < saidBefore; at++) await tell(dan, Date.now() - 2000 + at);
     await tell(thief, Date.now() - 1000); // as if it had been said before
     hour++;
     await tell(thief);

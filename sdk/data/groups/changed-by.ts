@@ -146,8 +146,11 @@ class Forecast {
     const said = (await source?.getLatestVersions()) ?? rows;
     const saidByUserId = groupBy(said, ({ userId }) => userId);
     const firstSaidOf = async (userId: string) => {
-      const recordIds = (saidByUserId.get(userId) ?? []).map(({ groupMemberId }) => groupMemberId);
-      return asSigned((await source?.getFirstVersions([...new Set(recordIds)])) ?? [], authority);
+      const latest = saidByUserId.get(userId) ?? [];
+      const recordIds = new Set(latest.map(({ groupMemberId }) => groupMemberId));
+      const keys = new Set(latest.flatMap(({ publicKey }) => publicKey ?? []));
+      const rows = await source?.getFirstVersions([...recordIds], [...keys]);
+      return asSigned(rows ?? [], authority);
     };
     const versionsByUserId = new Map<string, readonly MembershipVersion[]>();
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
