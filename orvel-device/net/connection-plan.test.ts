@@ -8,17 +8,22 @@ const DIALLING: DeviceState = { phase: 'dialling', failures: 0 };
 const WAITING: DeviceState = { phase: 'waiting', failures: 1 };
 const DUE_AGAIN: DeviceState = { phase: 'due', failures: 1 };
 
-/** Each letter is a device, a capital one a Reader's, each text a store; this device is "m". */
-function plan(stores: string[], states: Record<string, DeviceState> = {}, freeSlots = 9) {
+/** Each letter is a device, a capital one a Reader's, each text a store; this device is "m". All are the user's own by default. */
+function plan(
+  stores: string[],
+  states: Record<string, DeviceState> = {},
+  freeSlots = 9,
+  owners: Record<string, string> = {},
+) {
   const devices = [...new Set(stores.join(''))].map((deviceId) => ({
     deviceId,
-    userId: '',
+    userId: owners[deviceId] ?? '',
     publicKey: '',
     storeIds: [],
     addresses: [],
   }));
   const { toDial, coverage } = planConnections({
-    localDeviceId: 'm',
+    localDevice: { deviceId: 'm', userId: '' },
     freeSlots,
     stores: stores.map((storeId) => {
       const sharing = devices.filter(({ deviceId }) => storeId.includes(deviceId));
@@ -58,6 +63,19 @@ test('links to Readers alone cover no store, and close no ring, as they pass on 
   ];
   for (const [expected, stores, states] of cases)
     assert.equal(plan(stores, states).dialled, expected, stores[0]);
+});
+
+test('the devices of one person cover no store alone, and lie side by side in its ring', () => {
+  const owners = { a: 'Mo', b: 'Mo', n: 'Mo', y: 'Ben', z: 'Cat' };
+  const cases: [string, string, Record<string, DeviceState>][] = [
+    ['y', 'abny', { a: CONNECTED, b: CONNECTED, n: CONNECTED }],
+    ['ay', 'abnyz', {}],
+    ['', 'abyz', { y: CONNECTED, z: CONNECTED }],
+    ['', 'aby', { a: CONNECTED, b: CONNECTED, y: WAITING }],
+    ['ab', 'abn', {}],
+  ];
+  for (const [expected, store, states] of cases)
+    assert.equal(plan([store], states, 9, owners).dialled, expected, store);
 });
 
 test('a store that gets no slot is reported, and one whose devices are off is not', () => {

@@ -8,7 +8,7 @@ export interface DeviceState {
 }
 
 export interface PlanInput {
-  localDeviceId: string;
+  localDevice: Pick<KnownDevice, 'deviceId' | 'userId'>;
   stores: readonly StoreDevices[];
   freeSlots: number;
   stateOf(device: KnownDevice): DeviceState;
@@ -30,29 +30,43 @@ export interface ConnectionPlan {
 
 /** Whom to dial now. Every store gets its two connections before any gets more. */
 export function planConnections(input: PlanInput): ConnectionPlan {
-  const { stores, stateOf, sharersOf, freeSlots } = input;
+  const { localDevice, stores, stateOf, sharersOf, freeSlots } = input;
   const toDial = new Set<KnownDevice>();
   const choose = (device: KnownDevice, slots = freeSlots) => {
     if (toDial.size < slots) toDial.add(device);
     return toDial.has(device);
   };
+  // One person can have any number of devices, all of which may take what is written and pass nothing on.
+  const personOf = (device: KnownDevice) =>
+    device.userId === localDevice.userId ? deviceKeyOf(device) : device.userId;
+  const peopleAmong = (devices: readonly KnownDevice[]) => new Set(devices.map(personOf));
   const cover = (storeId: string, devices: readonly KnownDevice[]) => {
     const sharers = sharersOf(storeId);
     const connected = devices.filter((device) => sharers.includes(deviceKeyOf(device)));
-    const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
     const underWay = devices.filter(
       (device) => toDial.has(device) || stateOf(device).phase === 'dialling',
     );
     // Fewest failures first, or two dead devices of the user's own would keep all others waiting.
-    const picks = devices
+    const due = devices
       .filter((device) => !toDial.has(device) && stateOf(device).phase === 'due')
-      .sort((a, b) => stateOf(a).failures - stateOf(b).failures)
-      .slice(0, Math.max(0, wanted - connected.length - underWay.length));
+      .sort((a, b) => stateOf(a).failures - stateOf(b).failures);
+    const wantedPeople = Math.min(CONNECTIONS_PER_STORE, peopleAmong(devices).size);
+    const people = peopleAmong([...connected, ...underWay]);
+    const picks: KnownDevice[] = [];
+    for (const device of due) {
+      if (people.size >= wantedPeople) break;
+      if (!people.has(personOf(device))) picks.push(device);
+      people.add(personOf(device));
+    }
+    const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
+    const missing = wanted - connected.length - underWay.length - picks.length;
+    const spare = due.filter((device) => !picks.includes(device));
+    picks.push(...spare.slice(0, Math.max(0, missing)));
     // Both ends make room for a store that is in touch with nobody. Waiting for a slot, full ones never met.
     const isAlone = connected.length + underWay.length === 0;
     const slots = isAlone ? Math.max(freeSlots, 1) : freeSlots;
     return {
-      isCovered: connected.length >= wanted,
+      isCovered: connected.length >= wanted && peopleAmong(connected).size >= wantedPeople,
       isLimitedByCapacity: picks.map((device) => choose(device, slots)).includes(false),
     };
   };
@@ -75,16 +89,18 @@ export function planConnections(input: PlanInput): ConnectionPlan {
 }
 
 /**
- * Two members with three devices each would be covered by their own and never meet. So each device
- * also dials the next one that answers in the order of ids, which joins them all in a ring.
+ * Two members with three devices each would be covered by their own and never meet. So each device also dials the next one
+ * that answers, which joins them all in a ring. In that, each person's devices lie side by side: if none of them passes
+ * anything on, the others are still joined.
  */
 function ringCandidates(
   storeId: string,
   devices: readonly KnownDevice[],
   input: PlanInput,
 ): KnownDevice[] {
-  const sorted = devices.toSorted((a, b) => (a.deviceId < b.deviceId ? -1 : 1));
-  const isAfterUs = (device: KnownDevice) => device.deviceId > input.localDeviceId;
+  const placeOf = ({ userId, deviceId }: PlanInput['localDevice']) => `${userId} ${deviceId}`;
+  const sorted = devices.toSorted((a, b) => (placeOf(a) < placeOf(b) ? -1 : 1));
+  const isAfterUs = (device: KnownDevice) => placeOf(device) > placeOf(input.localDevice);
   const sharers = input.sharersOf(storeId);
   const candidates: KnownDevice[] = [];
   for (const device of [

@@ -160,7 +160,7 @@ export class NetworkManager {
     const connections = this.#connections;
     this.#noteTargets(stores.flatMap((store) => store.devices));
     const { toDial, coverage } = planConnections({
-      localDeviceId: connections.localDevice.deviceId,
+      localDevice: connections.localDevice,
       stores,
       freeSlots: this.#freeSlots(),
       stateOf: (device) => this.#stateOf(device),
