@@ -97,6 +97,17 @@ test('of those who remove each other, the one longest in charge stays', () => {
   assert.deepEqual([ann, bob, cat], [Admin, None, Admin]);
 });
 
+test('a guest speaks for whoever had let them in, though somebody who came later has signed for them too', () => {
+  const lines: Line[] = [
+    [5, 'ann', 'eve', Admin],
+    [6, 'bob', 'ann', Writer],
+    [7, 'bob', 'eve', Admin],
+    [8, 'eve', 'bob', None],
+  ];
+  const { ann, bob, eve } = outcomeOf(...ADMINS, ...lines);
+  assert.deepEqual([ann, bob, eve], [Admin, None, Admin]);
+});
+
 test('a removed Admin who came last is not back by what they answer, and brings back nobody', () => {
   // Cat answers by removing the one who had let in whoever has removed her.
   const byGuest: Line[] = [
@@ -104,8 +115,10 @@ test('a removed Admin who came last is not back by what they answer, and brings 
     [6, 'dan', 'cat', None],
     [7, 'cat', 'bob', None],
   ];
-  const { bob, cat, dan } = outcomeOf(...ADMINS, ...byGuest);
-  assert.deepEqual([bob, cat, dan], [Admin, None, Admin]);
+  for (const more of [[], [[4.5, 'cat', 'dan', Admin] as Line]]) {
+    const { bob, cat, dan } = outcomeOf(...ADMINS, ...byGuest, ...more);
+    assert.deepEqual([bob, cat, dan], [Admin, None, Admin]);
+  }
   // Bob has removed ann, too, who had given him his role once more.
   const byRemover: Line[] = [
     [5, 'ann', 'bob', Admin],
@@ -129,16 +142,6 @@ test('nobody is out, and nobody decides on unseen, because what Admins have said
         [5, 'fay', 'eve', Admin],
         [6, 'eve', 'bob', Admin],
         [7, 'bob', 'eve', Admin],
-      ],
-      [Admin, Admin],
-    ],
-    [
-      'he makes the one a Writer who had let her in, and signs for her, while she removes him',
-      [
-        [5, 'ann', 'eve', Admin],
-        [6, 'bob', 'ann', Writer],
-        [7, 'bob', 'eve', Admin],
-        [8, 'eve', 'bob', None],
       ],
       [Admin, Admin],
     ],

@@ -258,10 +258,11 @@ class Dispute {
       }),
     );
     const isByGuest = ({ candidate, hosts }: Contest) => hosts.has(candidate);
+    // Whoever was removed by a guest of others could else say afterwards that it was theirs, too.
     const pairs = new Set(
-      contests
-        .filter((contest) => !isByGuest(contest))
-        .flatMap(({ candidate, hosts }) => [...hosts].map((host) => pairOf(host, candidate))),
+      contests.flatMap(({ candidate, hosts }) =>
+        [...hosts].filter((host) => host !== candidate).map((host) => pairOf(host, candidate)),
+      ),
     );
     const prevails = (candidate: Candidate, host: Candidate) =>
       compareCandidates(candidate, host) < 0 && pairs.has(pairOf(candidate, host));

@@ -194,20 +194,28 @@ class Forecast {
   }
 
   gainsNothingBy(change: MembershipChange): boolean {
-    const { founderKey } = this.#authority;
     const { userId } = change;
-    const others = [...this.#versionsByUserId].filter(([id]) => id !== userId);
-    const leadersWithout = leadersOf(
-      founderKey,
-      others.map(([, versions]) => versions),
-    );
-    const ownRole = this.#leaders.get(this.#ownKey) ?? Admin;
-    if ((leadersWithout.get(this.#ownKey) ?? None) < ownRole) return true;
+    if (this.#losesRoleWithout(new Map(this.#versionsByUserId), [userId])) return true;
     this.say(change);
-    const versions = this.#laterByUserId.get(userId) ?? [];
-    const later = leadersOf(founderKey, [...others.map(([, theirs]) => theirs), versions]);
-    const latest = countedVersions(versions, later).at(-1);
-    return latest !== undefined && latest.signingKey !== this.#ownKey;
+    const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
+    const laterLeaders = leadersOf(this.#authority.founderKey, [...later.values()]);
+    const latest = countedVersions(later.get(userId) ?? [], laterLeaders).at(-1);
+    if (latest && latest.signingKey !== this.#ownKey) return true;
+    // Whoever that member had removed may be back, and the user may have their role from nobody else.
+    const isBack = ([, versions]: [string, readonly MembershipVersion[]]) =>
+      roleIn(countedVersions(versions, this.#leaders).at(-1)) < Admin &&
+      roleIn(countedVersions(versions, laterLeaders).at(-1)) >= Admin;
+    const backIds = [...later].filter(isBack).map(([id]) => id);
+    return backIds.length > 0 && this.#losesRoleWithout(later, [userId, ...backIds]);
+  }
+
+  #losesRoleWithout(
+    versionsByUserId: Map<string, readonly MembershipVersion[]>,
+    userIds: readonly string[],
+  ): boolean {
+    for (const userId of userIds) versionsByUserId.delete(userId);
+    const leaders = leadersOf(this.#authority.founderKey, [...versionsByUserId.values()]);
+    return (leaders.get(this.#ownKey) ?? None) < (this.#leaders.get(this.#ownKey) ?? Admin);
   }
 
   /** Answers when it is said. */
