@@ -239,6 +239,31 @@ test('what two Admins had decided alike outlives them, though each is removed by
   }
 });
 
+test('whoever was removed stays out when somebody is made an Admin who had let them in again without the right to it', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  const ann = await openPerson('Ann');
+  const [cat, gus] = [newIdentity('Cat'), newIdentity('Gus')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const removed = await addMember(group, gus, Reader);
+  const { signature: _, ...lowered } = await addMember(group, cat, Admin);
+  const store = await openGroupStore(ann, groupId);
+  const members = GroupMembers(store.dataContext);
+  hour++;
+  await members.delete(removed);
+  await members.signAndSave({ ...lowered, role: Writer });
+  hour++;
+  const word = signedMembership(groupId, cat, gus, Reader, { deleted: false });
+  await store.receive([membershipChange(word)], cat.user);
+  hour++;
+  await members.signAndSave(lowered);
+  await store.sync.settle();
+  const roles = [cat, gus].map(({ userId }) => members.roleOf(userId));
+  assert.deepEqual(await Promise.all(roles), [Admin, None]);
+});
+
 test('an Admin loses their role at once, though a guest of theirs has given it to them once more, under any date', async (t) => {
   const startedAt = Date.now();
   let hour = 0;

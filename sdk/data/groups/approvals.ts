@@ -196,7 +196,7 @@ export async function settleOthers(
   for (const { granter, key, role, row, saidAt } of changes.members) {
     await pause();
     if (role === undefined) continue;
-    if (isOver(row)) await sayEndAgain(members, row);
+    if (isOver(row)) await sayEndAgain(members, row, saidAt);
     else if (role === GroupMemberRole.None) going.push(row);
     else {
       const said = { ...row, role, publicKey: key };
@@ -219,9 +219,13 @@ export async function settleOthers(
   return changes;
 }
 
-/** In the user's name, after what it ends, so that it yields to whatever others have decided since. */
-async function sayEndAgain(members: GroupMembersTable, row: GroupMember): Promise<void> {
+/** In the user's name, just after all that it ends, so that it yields to whatever others have decided since. */
+async function sayEndAgain(
+  members: GroupMembersTable,
+  row: GroupMember,
+  saidAt: number,
+): Promise<void> {
   const isOfInviteAlone = isEndOfInvite(row) && !isAfterRemoval(row); // ends nothing that others have given
   if (isOfInviteAlone) await members.signAndSave(row, UNASKED);
-  else await members.renewRemoval(row);
+  else await members.renewRemoval(row, saidAt);
 }

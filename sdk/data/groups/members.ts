@@ -195,14 +195,15 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   /**
    * Signs the removal of somebody again whom another role has brought back unheard. What they have signed since is
-   * not kept, as with the first removal.
+   * not kept, as with the first removal. It comes after the stored row, and after what was said at `saidAt`.
    */
-  async renewRemoval(stored: GroupMember): Promise<GroupMember | undefined> {
+  async renewRemoval(stored: GroupMember, saidAt = 0): Promise<GroupMember | undefined> {
     const known = await versionsOf(this, stored);
     const isBlocked = known.some((version) => isOver(version) && !version.deleted);
     const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
     if (await this.endsOwnRole(removal)) return undefined; // others sign it too
-    const writtenAt = timeOfRenewedRemoval(stored);
+    const latestAt = Math.max(stored.signedAt ?? 0, saidAt);
+    const writtenAt = timeOfRenewedRemoval({ signedAt: latestAt });
     return stampSignAndSave(this, signMembership, removal, { writtenAt }, stored);
   }
 
