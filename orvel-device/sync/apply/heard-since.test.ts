@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { signedByKey } from '../../../sdk/crypto/signatures';
-import { Devices } from '../../../sdk/data/devices/devices';
+import { addSignatureToObject, signedByKey } from '../../../sdk/crypto/signatures';
+import { Devices, deviceOwnerStatement } from '../../../sdk/data/devices/devices';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
@@ -317,6 +317,11 @@ test('a device that was gone long before an Admin leaves is not waited for, befo
   }
   const isHere = { firstSeen: longAgo, lastSeen: now, trustLevel: TrustLevel.Known };
   await Devices(ann.personal).save({ deviceId: c.deviceId, userId: cat.userId, ...isHere });
+  // Any Writer can note that a device was seen.
+  const laptop = { deviceId: newid(), userId: cat.userId };
+  const { signature } = addSignatureToObject(deviceOwnerStatement(laptop), cat.keys.secretKey);
+  const claimed = { ...laptop, ownerSignature: signature.split(':')[1], ...isHere };
+  await Devices(c.dataContext).save(claimed);
 
   pass(25); // Ann's own device was not off until a moment ago
   const atBen = GroupMembers(b.dataContext);

@@ -1,6 +1,6 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
 import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
-import { type DeviceRow, Devices } from '../../../sdk/data/devices/devices';
+import { Devices } from '../../../sdk/data/devices/devices';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds } from '../../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
@@ -78,14 +78,19 @@ export async function judgesOf(
   const noted = await Devices(userDataContext).list(isOfThem);
   const met = noted.filter(({ deviceId }) => !isSecondDeviceId(deviceId)); // read under the first
   const unmet = await Devices(dataContext).list({ ...isOfThem, ownerSignature: { $exists: true } });
-  const devicesByUserId = groupBy([...met, ...unmet], ({ userId }) => userId);
+  const devices = [
+    ...met.map((device) => ({ ...device, seenAt: device.lastSeen.getTime() })),
+    // Any Writer can change the rest of these rows. Only their owner has signed how to dial them.
+    ...unmet.map((device) => ({ ...device, seenAt: device.reachability?.updatedAt ?? 0 })),
+  ];
+  const devicesByUserId = groupBy(devices, ({ userId }) => userId);
   const cameAt = ({ changeId }: SignedVersion) => store.log.signedRowCameAt(changeId);
   // Most people have had a device that is gone for good. But this one may have been off itself until a moment ago.
   const wasHereAt = (word: SignedVersion) => store.log.latestAppliedAt(cameAt(word) - DAY_MS);
   const devicesOf = (userId: string, publicKey: string, word: SignedVersion) =>
     (devicesByUserId.get(userId) ?? [])
       .filter(({ deviceId }) => deviceId !== userContext.deviceId())
-      .filter((device) => latestSignOf(device) > wasHereAt(word) - LONGEST_ABSENCE_MS)
+      .filter(({ seenAt }) => seenAt > wasHereAt(word) - LONGEST_ABSENCE_MS)
       .map(({ deviceId }) => nameOf(deviceId, publicKey));
   // On one of these, the user may have removed the signer.
   const ownDevices = (word: SignedVersion) => devicesOf(ownId, me?.publicKey ?? '', word);
@@ -117,11 +122,6 @@ export async function judgesOf(
       return [...ownDevices(word), ...names].every(isHeardSince(word));
     },
   };
-}
-
-/** When one of the user's devices last met it, or it last told how to dial it. */
-function latestSignOf({ lastSeen, reachability }: DeviceRow): number {
-  return Math.max(lastSeen.getTime(), reachability?.updatedAt ?? 0);
 }
 
 /** Going by what others than the signers have said. These may have made people up, or have just removed whoever knows better. */
