@@ -1,5 +1,6 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
-import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
+import { countedVersions } from '../../../sdk/data/authority/counted-memberships';
+import { leadersOf } from '../../../sdk/data/authority/leaders';
 import { Devices } from '../../../sdk/data/devices/devices';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds } from '../../../sdk/data/users/signing';

@@ -3,11 +3,10 @@ import { asCounted } from '../../../sdk/data/authority/as-counted';
 import { authorityOf, type GroupAuthority } from '../../../sdk/data/authority/authority';
 import {
   countedVersions,
-  leadersOf,
   type MembershipVersion,
-  possibleLeadersOf,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
+import { leadersOf, possibleLeadersOf } from '../../../sdk/data/authority/leaders';
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { latestOfEach } from '../../../sdk/data/groups/signed-membership';

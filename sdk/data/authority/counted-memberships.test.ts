@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { scatteredRandom, seedsToRun } from '../../../test/support/seeded-random';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
-import { countedVersions, leadersOf, type MembershipVersion } from './counted-memberships';
+import { countedVersions, type MembershipVersion } from './counted-memberships';
+import { leadersOf } from './leaders';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 

@@ -1,8 +1,4 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
-import { numberComponents } from '../../util/components';
-import { deepEqual } from '../../util/deep-equal';
-import { groupBy } from '../../util/group-by';
-import { PriorityQueue } from '../../util/priority-queue';
 
 /** One signed version of a membership: the role that somebody has given a member. */
 export interface MembershipVersion {
@@ -17,21 +13,21 @@ export interface MembershipVersion {
 }
 
 /** All versions of one member's membership, earliest first. */
-type Membership = readonly MembershipVersion[];
+export type Membership = readonly MembershipVersion[];
 
 /** By key, the role on which somebody has a say in the memberships of others. */
 export interface Roles extends ReadonlyMap<string, GroupMemberRole> {
-  /** What counts for nothing, though its signer has a say: see `leadersOf`. */
+  /** What counts for nothing, though its signer has a say: see `leadersOf` in leaders.ts. */
   readonly inVain?: ReadonlySet<string>;
 }
 
 /** What makes somebody an Admin, or more. */
-interface Grant extends MembershipVersion {
+export interface Grant extends MembershipVersion {
   readonly key: string;
 }
 
 /** How things stand with a member after some of what was signed. */
-interface Standing {
+export interface Standing {
   /** Whoever signs next needs as much. */
   readonly role: GroupMemberRole;
   /** The one under which others had let the member in. */
@@ -40,55 +36,8 @@ interface Standing {
   readonly grants: Set<Grant | undefined>;
 }
 
-/** A member from Admin upwards. */
-interface Leader {
-  readonly key: string;
-  readonly role: GroupMemberRole;
-  /** Nobody has led for longer than whoever made them an Admin, whatever date that one gave it. */
-  readonly since: number;
-}
-
-interface Placed {
-  readonly membership: Membership;
-  readonly place: number;
-}
-
-/** Somebody who would lead if nothing that is in dispute counted. */
-interface Candidate extends Placed {
-  readonly leader: Leader;
-}
-
-/** What somebody in a dispute has signed against one of the candidates. */
-interface Contest {
-  readonly candidate: Candidate;
-  readonly word: MembershipVersion;
-  readonly hosts: ReadonlySet<Candidate>;
-}
-
 const { Admin, Founder, None } = GroupMemberRole;
 const UNKNOWN: Standing = { role: None, grants: new Set([undefined]) };
-/** An Admin can make people up by the thousand, who are all at odds. */
-const MAX_SEARCHED = 500_000;
-
-/**
- * Who is in charge of a group. That follows from all memberships together, in whatever order they
- * came. Those in which nobody is made an Admin make no difference, so they may be left out.
- *
- * Whoever was removed by somebody whose own role is not in dispute is out, and all that they signed with them. Of the
- * others, who have removed each other in one way or another, whoever has led for longest stays. What the rest have signed
- * about that one is in vain, even if they turn out to stay, too.
- */
-export function leadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
-  return new Dispute(founderKey, memberships).resolve();
-}
-
-/**
- * The highest role that any version gives each leader, whether or not it counts. Nobody else can come
- * to have a say, so what others sign need not be kept.
- */
-export function possibleLeadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
-  return rolesGivenBy(new Map([[founderKey, Founder]]), memberships.flat());
-}
 
 /**
  * The versions whose signer had the right to them: an Admin at least, and below neither the role that
@@ -106,6 +55,27 @@ export function countedVersions<Version extends MembershipVersion>(
     standing = standingAfter(version, standing);
   }
   return counted;
+}
+
+/** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
+export function standingsAfter(membership: Membership, sure: Roles, possible: Roles): Standing[] {
+  const signers = new Set(membership.map(({ signingKey }) => signingKey));
+  const standings = new Map([['', UNKNOWN]]);
+  for (const version of membership) {
+    const added: Standing[] = [];
+    for (const [name, standing] of standings) {
+      if (!counts(version, standing, possible)) continue;
+      if (counts(version, standing, sure)) standings.delete(name);
+      added.push(standingAfter(version, standing));
+    }
+    for (const { role, memberKey, grants } of added) {
+      const name = `${role} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
+      const same = standings.get(name);
+      if (same) for (const one of grants) same.grants.add(one);
+      else standings.set(name, { role, memberKey, grants: new Set(grants) });
+    }
+  }
+  return [...standings.values()];
 }
 
 function counts(version: MembershipVersion, { role, memberKey }: Standing, roles: Roles): boolean {
@@ -138,367 +108,11 @@ function passesForAnothers(version: MembershipVersion, memberKey: string | undef
   return isForSigner && !isOwn;
 }
 
-function nameOf({ key, signedAt, signingKey }: MembershipVersion): string {
+export function nameOf({ key, signedAt, signingKey }: MembershipVersion): string {
   return `${signingKey} ${signedAt} ${key}`;
 }
 
-/** Who leads a group, between what is sure already and what is still possible. */
-class Dispute {
-  readonly #founderKey: string;
-  readonly #inVain = new Set<string>();
-  /** By key, the role that each has however the rest turns out, */
-  readonly #sure: Map<string, GroupMemberRole> & Roles;
-  /** and the highest that they can come to have. */
-  readonly #possible: Map<string, GroupMemberRole> & Roles;
-  /** By key, when each can have begun to lead at the earliest. */
-  readonly #earliest: ReadonlyMap<string, number>;
-  readonly #membershipsBySigner = new Map<string, Set<Membership>>();
-  /** Two members can show the same key. */
-  readonly #membershipsByKey = new Map<string, Set<Membership>>();
-  readonly #standings = new Map<Membership, readonly Standing[]>();
-  /** By key. Whose role depends on that of others comes after these, or they are all in one dispute. */
-  #places: ReadonlyMap<string, number> | undefined;
-  /** Of these more is known by now about somebody who signed them. */
-  readonly #unread = new Set<Membership>();
-  readonly #toRead = new PriorityQueue<Placed>((a, b) => a.place - b.place);
-  /** Those who would lead if nothing counted but what is sure. */
-  readonly #candidates = new PriorityQueue(compareCandidates);
-  #searched = 0;
-
-  constructor(founderKey: string, all: readonly Membership[]) {
-    const memberships = all.filter((versions) => versions.some(makesLeader));
-    const inVain = this.#inVain;
-    this.#founderKey = founderKey;
-    this.#sure = Object.assign(new Map([[founderKey, Founder]]), { inVain });
-    this.#possible = Object.assign(new Map(possibleLeadersOf(founderKey, memberships)), { inVain });
-    this.#earliest = earliestTurns(founderKey, memberships.flat());
-    for (const membership of memberships) {
-      this.#noteUnread(membership);
-      for (const version of membership) {
-        addTo(this.#membershipsBySigner, version.signingKey, membership);
-        if (makesLeader(version)) addTo(this.#membershipsByKey, version.key, membership);
-      }
-    }
-  }
-
-  resolve(): Roles {
-    this.#settle();
-    const open = [...this.#possible.keys()].filter((key) => this.#isOpen(key));
-    this.#places = numberComponents(
-      open,
-      (key) => this.#openKeysIn(this.#membershipsBySigner.get(key), membersIn),
-      (key) => this.#openKeysIn(this.#membershipsByKey.get(key), signersOf),
-    );
-    for (const membership of this.#standings.keys()) this.#propose(membership);
-    do {
-      for (let next = this.#candidates.take(); next; next = this.#candidates.take()) {
-        const candidates = [next, ...this.#othersIn(next)];
-        if (this.#settle(next.place) || this.#decide(candidates)) {
-          for (const candidate of candidates) this.#candidates.add(candidate);
-        }
-      }
-    } while (this.#settle() || this.#untangle());
-    return this.#sure;
-  }
-
-  /** Finds what follows from what is sure, and from that, and so on. Answers whether there was anything to read. */
-  #settle(lastPlace = Number.POSITIVE_INFINITY): boolean {
-    if (!this.#hasUnread(lastPlace)) return false;
-    while (this.#hasUnread(lastPlace)) {
-      const grants = this.#readTo(lastPlace).flatMap((versions) => versions.filter(makesLeader));
-      for (const key of new Set(grants.map((grant) => grant.key))) this.#settleRoleOf(key);
-      if (!this.#hasUnread(lastPlace)) this.#dropUnfounded();
-    }
-    return true;
-  }
-
-  /** What comes later can wait until all that it depends on is settled, or a feud would have it read again at each step. */
-  #hasUnread(lastPlace: number): boolean {
-    const { first } = this.#toRead;
-    return first !== undefined && first.place <= lastPlace;
-  }
-
-  #readTo(lastPlace: number): Membership[] {
-    const read: Membership[] = [];
-    while (this.#hasUnread(lastPlace)) {
-      const { membership } = this.#toRead.take()!;
-      this.#unread.delete(membership);
-      this.#standings.set(membership, standingsAfter(membership, this.#sure, this.#possible));
-      if (this.#places) this.#propose(membership);
-      read.push(membership);
-    }
-    return read;
-  }
-
-  #noteUnread(membership: Membership): void {
-    if (this.#unread.has(membership)) return;
-    this.#unread.add(membership);
-    const places = membersIn(membership).map((key) => this.#places?.get(key) ?? 0);
-    this.#toRead.add({ membership, place: Math.min(...places) });
-  }
-
-  /** The others in the same dispute. */
-  #othersIn({ place }: Candidate): Candidate[] {
-    const others: Candidate[] = [];
-    while (this.#searched < MAX_SEARCHED && this.#candidates.first?.place === place) {
-      others.push(this.#candidates.take()!);
-    }
-    this.#searched += others.length;
-    return others;
-  }
-
-  /** Settles more of a dispute. Answers whether there was anything left. */
-  #decide(candidates: readonly Candidate[]): boolean {
-    const hostsByKey = new Map<string, ReadonlySet<Candidate>>();
-    const candidatesByKey = new Map(candidates.map((one) => [one.leader.key, one]));
-    const contests = candidates.flatMap((candidate) =>
-      this.#openWordsOn(candidate).map((word): Contest => {
-        const hosts = this.#findHosts(word.signingKey, candidatesByKey, hostsByKey);
-        return { candidate, word, hosts };
-      }),
-    );
-    const isByGuest = ({ candidate, hosts }: Contest) => hosts.has(candidate);
-    // Whoever was removed by a guest of others could else say afterwards that it was theirs, too.
-    const pairs = new Set(
-      contests.flatMap(({ candidate, hosts }) =>
-        [...hosts].filter((host) => host !== candidate).map((host) => pairOf(host, candidate)),
-      ),
-    );
-    const prevails = (candidate: Candidate, host: Candidate) =>
-      compareCandidates(candidate, host) < 0 && pairs.has(pairOf(candidate, host));
-    const isOutdone = ({ candidate, hosts }: Contest) =>
-      hosts.size > 0 && [...hosts].every((host) => prevails(candidate, host));
-    const isOnFirst = ({ candidate }: Contest) => candidate === contests[0]?.candidate;
-    for (const isInVain of [isOutdone, isByGuest, isOnFirst]) {
-      const inVain = contests.filter(isInVain);
-      for (const { candidate, word } of inVain) this.#putInVain([word], candidate.membership);
-      if (inVain.length > 0) return true;
-    }
-    return false;
-  }
-
-  /** Nothing if it is clear by now whether they stay. */
-  #openWordsOn({ leader, membership }: Candidate): MembershipVersion[] {
-    const counted = countedVersions(membership, this.#sure);
-    const isSettled = leader.role <= (this.#sure.get(leader.key) ?? None);
-    // If they would lead by other words now, they are in the queue once more.
-    if (isSettled || !deepEqual(this.#leaderIn(counted), leader)) return [];
-    return membership.filter(
-      (word) =>
-        isByOther(word) &&
-        (!makesLeader(word) || word.role < leader.role || word.key !== leader.key) &&
-        !counted.includes(word) &&
-        this.#isOpen(word.signingKey) &&
-        !this.#inVain.has(nameOf(word)),
-    );
-  }
-
-  /** Of those in the dispute, whoever may have let that one in, perhaps through others: in the end, it is they who speak. */
-  #findHosts(
-    key: string,
-    candidates: ReadonlyMap<string, Candidate>,
-    known: Map<string, ReadonlySet<Candidate>>,
-  ): ReadonlySet<Candidate> {
-    const found = known.get(key);
-    if (found) return found;
-    const hosts = new Set<Candidate>();
-    const keys = new Set([key]);
-    // It grows while it is walked.
-    for (const one of keys) {
-      const candidate = candidates.get(one);
-      if (candidate) hosts.add(candidate);
-      else for (const { signingKey } of this.#grantsOf(one)) keys.add(signingKey);
-    }
-    this.#searched += keys.size;
-    known.set(key, hosts);
-    return hosts;
-  }
-
-  /** By any of these they may come to lead. */
-  #grantsOf(key: string): Grant[] {
-    const memberships = [...(this.#membershipsByKey.get(key) ?? [])];
-    const standings = memberships.flatMap((membership) => this.#standings.get(membership) ?? []);
-    return standings.flatMap(({ grants }) =>
-      [...grants].filter((one) => one?.key === key),
-    ) as Grant[];
-  }
-
-  /**
-   * Two Admins may each have signed for the other's role last, though others had given it to them before. Then that counts,
-   * or none of their rows would lead back to the founder. Answers whether there were any.
-   */
-  #untangle(): boolean {
-    const founded = this.#findFounded(new Map([[this.#founderKey, Founder]]));
-    const isFounded = (key: string) => founded.get(key) === this.#sure.get(key);
-    let hasFound = false;
-    for (const [membership, [standing]] of this.#standings) {
-      const [latest] = standing?.grants ?? [];
-      if (!latest || isFounded(latest.key)) continue;
-      const leader = this.#leaderIn(countedVersions(membership, founded));
-      if (leader?.key !== latest.key || leader.role !== latest.role) continue;
-      const unfounded = membership.filter((word) => isByOther(word) && !isFounded(word.signingKey));
-      if (this.#putInVain(unfounded, membership)) hasFound = true;
-    }
-    return hasFound;
-  }
-
-  /** Answers whether any of them counted until now. */
-  #putInVain(words: readonly MembershipVersion[], membership: Membership): boolean {
-    const countBefore = this.#inVain.size;
-    for (const word of words) this.#inVain.add(nameOf(word));
-    if (this.#inVain.size === countBefore) return false;
-    this.#noteUnread(membership);
-    return true;
-  }
-
-  #isOpen(key: string): boolean {
-    return (this.#sure.get(key) ?? None) < (this.#possible.get(key) ?? None);
-  }
-
-  #openKeysIn(
-    memberships: Iterable<Membership> | undefined,
-    keysIn: (membership: Membership) => string[],
-  ): string[] {
-    return [...(memberships ?? [])].flatMap(keysIn).filter((key) => this.#isOpen(key));
-  }
-
-  #propose(membership: Membership): void {
-    const leader = this.#leaderIn(countedVersions(membership, this.#sure));
-    if (!leader || leader.role <= (this.#sure.get(leader.key) ?? None)) return;
-    const place = this.#places?.get(leader.key) ?? 0;
-    this.#candidates.add({ leader, membership, place });
-  }
-
-  #leaderIn(counted: Membership): Leader | undefined {
-    const byOthers = counted.filter(isByOther);
-    const first = byOthers.find(makesLeader);
-    const latest = byOthers.at(-1);
-    if (!first || !latest || !makesLeader(latest)) return undefined;
-    const since = Math.max(first.signedAt, this.#earliest.get(first.signingKey) ?? 0);
-    return { key: latest.key, role: latest.role, since };
-  }
-
-  #settleRoleOf(key: string): void {
-    let sure: GroupMemberRole = None;
-    let possible: GroupMemberRole = None;
-    for (const membership of this.#membershipsByKey.get(key) ?? []) {
-      let lowest: GroupMemberRole = Founder;
-      for (const grant of this.#standings.get(membership)!.flatMap(({ grants }) => [...grants])) {
-        const role = grant?.key === key ? grant.role : None;
-        if (role < lowest) lowest = role;
-        if (role > possible) possible = role;
-      }
-      if (lowest > sure) sure = lowest;
-    }
-    this.#setRoles(key, sure, possible);
-  }
-
-  #setRoles(key: string, sure: GroupMemberRole, possible: GroupMemberRole): void {
-    if (key === this.#founderKey) return;
-    const sureBefore = this.#sure.get(key) ?? None;
-    const possibleBefore = this.#possible.get(key) ?? None;
-    if (sure === sureBefore && possible >= possibleBefore) return;
-    if (sure > None) this.#sure.set(key, sure);
-    this.#possible.set(key, Math.min(possible, possibleBefore) as GroupMemberRole);
-    for (const membership of this.#membershipsBySigner.get(key) ?? []) this.#noteUnread(membership);
-  }
-
-  /** Those who are in on nothing but each other's word would keep others in dispute for ever. */
-  #dropUnfounded(): void {
-    if (this.#searched > MAX_SEARCHED) return;
-    const founded = this.#findFounded(this.#sure);
-    for (const key of this.#possible.keys()) {
-      this.#setRoles(key, this.#sure.get(key) ?? None, founded.get(key) ?? None);
-    }
-  }
-
-  #findFounded(known: Roles): Roles {
-    const standings = [...this.#standings.values()].flat();
-    const grants = standings.flatMap((standing) => [...standing.grants].filter((one) => !!one));
-    this.#searched += grants.length;
-    return Object.assign(new Map(rolesGivenBy(known, grants)), { inVain: this.#inVain });
-  }
-}
-
-/** Whoever has one of these roles, whoever was given one by them, and so on. */
-function rolesGivenBy(known: Roles, versions: Membership): Roles {
-  const grantsBySigner = groupBy(versions.filter(makesLeader), ({ signingKey }) => signingKey);
-  const roles = new Map(known);
-  // It grows while it is walked.
-  for (const [signingKey, signerRole] of roles) {
-    for (const { key, role } of grantsBySigner.get(signingKey) ?? []) {
-      if (role > signerRole || role <= (roles.get(key) ?? None)) continue;
-      roles.delete(key); // or those whom they raised would not be looked at again
-      roles.set(key, role);
-    }
-  }
-  return roles;
-}
-
-function earliestTurns(founderKey: string, versions: Membership): ReadonlyMap<string, number> {
-  const grantsBySigner = groupBy(versions.filter(makesLeader), ({ signingKey }) => signingKey);
-  const earliest = new Map<string, number>();
-  const turns = new PriorityQueue<[key: string, time: number]>(([, a], [, b]) => a - b);
-  turns.add([founderKey, 0]);
-  for (let turn = turns.take(); turn; turn = turns.take()) {
-    const [leader, time] = turn;
-    if (earliest.has(leader)) continue;
-    earliest.set(leader, time);
-    for (const { key, signedAt } of grantsBySigner.get(leader) ?? []) {
-      turns.add([key, Math.max(time, signedAt)]);
-    }
-  }
-  return earliest;
-}
-
-/** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
-function standingsAfter(membership: Membership, sure: Roles, possible: Roles): Standing[] {
-  const signers = new Set(signersOf(membership));
-  const standings = new Map([['', UNKNOWN]]);
-  for (const version of membership) {
-    const added: Standing[] = [];
-    for (const [name, standing] of standings) {
-      if (!counts(version, standing, possible)) continue;
-      if (counts(version, standing, sure)) standings.delete(name);
-      added.push(standingAfter(version, standing));
-    }
-    for (const { role, memberKey, grants } of added) {
-      const name = `${role} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
-      const same = standings.get(name);
-      if (same) for (const one of grants) same.grants.add(one);
-      else standings.set(name, { role, memberKey, grants: new Set(grants) });
-    }
-  }
-  return [...standings.values()];
-}
-
-function addTo<Key, Item>(itemsByKey: Map<Key, Set<Item>>, key: Key, item: Item): void {
-  itemsByKey.set(key, (itemsByKey.get(key) ?? new Set()).add(item));
-}
-
-/** The highest role first, then whoever has led for longest. */
-function compareCandidates(a: Candidate, b: Candidate): number {
-  return (
-    a.place - b.place ||
-    b.leader.role - a.leader.role ||
-    a.leader.since - b.leader.since ||
-    (a.leader.key < b.leader.key ? -1 : 1)
-  );
-}
-
-function pairOf(contesting: Candidate, contested: Candidate): string {
-  return `${contesting.leader.key} ${contested.leader.key}`;
-}
-
-function membersIn(membership: Membership): string[] {
-  return membership.filter(makesLeader).map(({ key }) => key);
-}
-
-function signersOf(membership: Membership): string[] {
-  return membership.map(({ signingKey }) => signingKey);
-}
-
-function isByOther({ key, signingKey }: MembershipVersion): boolean {
+export function isByOther({ key, signingKey }: MembershipVersion): boolean {
   return key !== signingKey;
 }
 
@@ -506,6 +120,6 @@ function makesMember({ deleted, role }: MembershipVersion): boolean {
   return role > None && !deleted;
 }
 
-function makesLeader(version: MembershipVersion): version is Grant {
+export function makesLeader(version: MembershipVersion): version is Grant {
   return version.key !== undefined && version.role >= Admin && !version.deleted;
 }

@@ -6,11 +6,11 @@ import { asCounted } from '../authority/as-counted';
 import { countedKey } from '../authority/counted-key';
 import {
   countedVersions,
-  leadersOf,
   type MembershipVersion,
   type Roles,
 } from '../authority/counted-memberships';
 import { followerOf } from '../authority/followers';
+import { leadersOf } from '../authority/leaders';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
 import { timeOfChangeTo } from '../signing/signed-after';
