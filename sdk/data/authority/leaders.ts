@@ -22,8 +22,6 @@ const { Founder, None } = GroupMemberRole;
 interface Leader {
   readonly key: string;
   readonly role: GroupMemberRole;
-  /** Nobody has led for longer than whoever made them an Admin, whatever date that one gave it. */
-  readonly since: number;
 }
 
 interface Placed {
@@ -34,6 +32,7 @@ interface Placed {
 /** Somebody who would lead if nothing that is in dispute counted. */
 interface Candidate extends Placed {
   readonly leader: Leader;
+  readonly since: number;
 }
 
 /** What somebody in a dispute has signed against one of the candidates. */
@@ -43,8 +42,8 @@ interface Contest {
   readonly hosts: ReadonlySet<Candidate>;
 }
 
-/** An Admin can make people up by the thousand, who are all at odds. */
-const MAX_SEARCHED = 500_000;
+/** Less than a second. An Admin can make people up by the thousand, who are all at odds. */
+const MAX_STEPS = 500_000;
 
 /**
  * Who is in charge of a group. That follows from all memberships together, in whatever order they
@@ -74,8 +73,8 @@ class Dispute {
   readonly #sure: Map<string, GroupMemberRole> & Roles;
   /** and the highest that they can come to have. */
   readonly #possible: Map<string, GroupMemberRole> & Roles;
-  /** By key, when each can have begun to lead at the earliest. */
-  readonly #earliest: ReadonlyMap<string, number>;
+  /** By key, since when each can have led. */
+  #beginnings: ReadonlyMap<string, number> = new Map();
   readonly #membershipsBySigner = new Map<string, Set<Membership>>();
   /** Two members can show the same key. */
   readonly #membershipsByKey = new Map<string, Set<Membership>>();
@@ -87,7 +86,7 @@ class Dispute {
   readonly #toRead = new PriorityQueue<Placed>((a, b) => a.place - b.place);
   /** Those who would lead if nothing counted but what is sure. */
   readonly #candidates = new PriorityQueue(compareCandidates);
-  #searched = 0;
+  #steps = 0;
 
   constructor(founderKey: string, all: readonly Membership[]) {
     const memberships = all.filter((versions) => versions.some(makesLeader));
@@ -95,7 +94,6 @@ class Dispute {
     this.#founderKey = founderKey;
     this.#sure = Object.assign(new Map([[founderKey, Founder]]), { inVain });
     this.#possible = Object.assign(new Map(possibleLeadersOf(founderKey, memberships)), { inVain });
-    this.#earliest = earliestTurns(founderKey, memberships.flat());
     for (const membership of memberships) {
       this.#noteUnread(membership);
       for (const version of membership) {
@@ -107,6 +105,7 @@ class Dispute {
 
   resolve(): Roles {
     this.#settle();
+    this.#beginnings = beginningsOf(this.#founderKey, this.#possible, [...this.#standings.keys()]);
     const open = [...this.#possible.keys()].filter((key) => this.#isOpen(key));
     this.#places = numberComponents(
       open,
@@ -116,11 +115,34 @@ class Dispute {
     for (const membership of this.#standings.keys()) this.#propose(membership);
     do {
       for (let next = this.#candidates.first; next; next = this.#candidates.first) {
+        if (this.#steps > MAX_STEPS) return this.#resolveInTurn();
         if (this.#settle(next.place)) continue;
         const candidates = this.#takeDispute();
         if (this.#decide(candidates)) for (const one of candidates) this.#candidates.add(one);
       }
     } while (this.#settle() || this.#untangle());
+    return this.#sure;
+  }
+
+  /** Whoever has led for longest stays, whoever is left then, and so on. That looks at each only once or twice. */
+  #resolveInTurn(): Roles {
+    const memberships = new Set(this.#standings.keys());
+    while (memberships.size > 0) {
+      for (const membership of memberships) this.#propose(membership);
+      memberships.clear();
+      for (let next = this.#candidates.take(); next; next = this.#candidates.take()) {
+        if (!this.#isUndecided(next)) continue;
+        const { leader, membership } = next;
+        const counted = new Set<MembershipVersion>(countedVersions(membership, this.#sure));
+        for (const word of membership) {
+          const isOpen = !counted.has(word) && this.#isOpen(word.signingKey);
+          if (isOpen && isByOther(word)) this.#inVain.add(nameOf(word));
+        }
+        this.#sure.set(leader.key, leader.role);
+        for (const signed of this.#membershipsBySigner.get(leader.key) ?? [])
+          memberships.add(signed);
+      }
+    }
     return this.#sure;
   }
 
@@ -146,7 +168,9 @@ class Dispute {
     while (this.#hasUnread(lastPlace)) {
       const { membership } = this.#toRead.take()!;
       this.#unread.delete(membership);
-      this.#standings.set(membership, standingsAfter(membership, this.#sure, this.#possible));
+      const standings = standingsAfter(membership, this.#sure, this.#possible);
+      this.#steps += membership.length * standings.length;
+      this.#standings.set(membership, standings);
       if (this.#places) this.#propose(membership);
       read.push(membership);
     }
@@ -160,15 +184,14 @@ class Dispute {
     this.#toRead.add({ membership, place: Math.min(...places) });
   }
 
-  /** Those of the first dispute that is left. Without most of them, if there are too many. */
+  /** Those of the first dispute that is left. */
   #takeDispute(): Candidate[] {
     const place = this.#candidates.first?.place;
     const candidates = new Map<Membership, Candidate>();
-    while (this.#candidates.first?.place === place) {
-      const candidate = this.#candidates.take();
-      if (!candidate) break;
+    while (place !== undefined && this.#candidates.first?.place === place) {
+      const candidate = this.#candidates.take()!;
       if (this.#isUndecided(candidate)) candidates.set(candidate.membership, candidate);
-      if (++this.#searched > MAX_SEARCHED && candidates.size > 0) break;
+      this.#steps += candidate.membership.length;
     }
     return [...candidates.values()];
   }
@@ -192,10 +215,11 @@ class Dispute {
       }),
     );
     const isByGuest = ({ candidate, hosts }: Contest) => hosts.has(candidate);
+    // Whoever was removed by a guest of others could else say afterwards that it was theirs, too.
     const pairs = new Set(
-      contests
-        .filter((contest) => !isByGuest(contest))
-        .flatMap(({ candidate, hosts }) => [...hosts].map((host) => pairOf(host, candidate))),
+      contests.flatMap(({ candidate, hosts }) =>
+        [...hosts].filter((host) => host !== candidate).map((host) => pairOf(host, candidate)),
+      ),
     );
     const prevails = (candidate: Candidate, host: Candidate) =>
       compareCandidates(candidate, host) < 0 && pairs.has(pairOf(candidate, host));
@@ -239,7 +263,7 @@ class Dispute {
       if (candidate) hosts.add(candidate);
       else for (const { signingKey } of this.#grantsOf(one)) keys.add(signingKey);
     }
-    this.#searched += keys.size;
+    this.#steps += keys.size;
     known.set(key, hosts);
     return hosts;
   }
@@ -296,16 +320,13 @@ class Dispute {
     const leader = this.#leaderIn(countedVersions(membership, this.#sure));
     if (!leader || leader.role <= (this.#sure.get(leader.key) ?? None)) return;
     const place = this.#places?.get(leader.key) ?? 0;
-    this.#candidates.add({ leader, membership, place });
+    const since = this.#beginnings.get(leader.key) ?? 0;
+    this.#candidates.add({ leader, membership, place, since });
   }
 
   #leaderIn(counted: Membership): Leader | undefined {
-    const byOthers = counted.filter(isByOther);
-    const first = byOthers.find(makesLeader);
-    const latest = byOthers.at(-1);
-    if (!first || !latest || !makesLeader(latest)) return undefined;
-    const since = Math.max(first.signedAt, this.#earliest.get(first.signingKey) ?? 0);
-    return { key: latest.key, role: latest.role, since };
+    const latest = counted.findLast(isByOther);
+    return latest && makesLeader(latest) ? { key: latest.key, role: latest.role } : undefined;
   }
 
   #settleRoleOf(key: string): void {
@@ -335,7 +356,7 @@ class Dispute {
 
   /** Those who are in on nothing but each other's word would keep others in dispute for ever. */
   #dropUnfounded(): void {
-    if (this.#searched > MAX_SEARCHED) return;
+    if (this.#steps > MAX_STEPS) return;
     const founded = this.#findFounded(this.#sure);
     for (const key of this.#possible.keys()) {
       this.#setRoles(key, this.#sure.get(key) ?? None, founded.get(key) ?? None);
@@ -345,7 +366,7 @@ class Dispute {
   #findFounded(known: Roles): Roles {
     const standings = [...this.#standings.values()].flat();
     const grants = standings.flatMap((standing) => [...standing.grants].filter((one) => !!one));
-    this.#searched += grants.length;
+    this.#steps += grants.length;
     return Object.assign(new Map(rolesGivenBy(known, grants)), { inVain: this.#inVain });
   }
 }
@@ -365,20 +386,28 @@ function rolesGivenBy(known: Roles, versions: Membership): Roles {
   return roles;
 }
 
-function earliestTurns(founderKey: string, versions: Membership): ReadonlyMap<string, number> {
-  const grantsBySigner = groupBy(versions.filter(makesLeader), ({ signingKey }) => signingKey);
-  const earliest = new Map<string, number>();
-  const turns = new PriorityQueue<[key: string, time: number]>(([, a], [, b]) => a - b);
-  turns.add([founderKey, 0]);
-  for (let turn = turns.take(); turn; turn = turns.take()) {
-    const [leader, time] = turn;
-    if (earliest.has(leader)) continue;
-    earliest.set(leader, time);
+/** By key, since when somebody has led: nobody for longer than whoever made them an Admin, whatever date that one gave it. */
+function beginningsOf(
+  founderKey: string,
+  possible: Roles,
+  memberships: readonly Membership[],
+): ReadonlyMap<string, number> {
+  const grants = memberships
+    .flatMap((membership) => membership.filter(makesLeader))
+    .filter(({ role, signingKey }) => role <= (possible.get(signingKey) ?? None));
+  const grantsBySigner = groupBy(grants, ({ signingKey }) => signingKey);
+  const beginnings = new Map<string, number>();
+  const next = new PriorityQueue<[key: string, time: number]>(([, a], [, b]) => a - b);
+  next.add([founderKey, 0]);
+  for (let first = next.take(); first; first = next.take()) {
+    const [leader, time] = first;
+    if (beginnings.has(leader)) continue;
+    beginnings.set(leader, time);
     for (const { key, signedAt } of grantsBySigner.get(leader) ?? []) {
-      turns.add([key, Math.max(time, signedAt)]);
+      next.add([key, Math.max(time, signedAt)]);
     }
   }
-  return earliest;
+  return beginnings;
 }
 
 function addTo<Key, Item>(itemsByKey: Map<Key, Set<Item>>, key: Key, item: Item): void {
@@ -390,7 +419,7 @@ function compareCandidates(a: Candidate, b: Candidate): number {
   return (
     a.place - b.place ||
     b.leader.role - a.leader.role ||
-    a.leader.since - b.leader.since ||
+    a.since - b.since ||
     (a.leader.key < b.leader.key ? -1 : 1)
   );
 }
