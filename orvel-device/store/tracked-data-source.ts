@@ -27,12 +27,11 @@ const WHOLE_ROWS = `FROM ChangeTrackingV2
     AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL`;
 const PAST = `SELECT value ${WHOLE_ROWS}
   ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
-// The first is enough, or whoever signs a hundred others would push out the one that matters.
+// Of each key in turn, or whoever signs a hundred others would push out the one that matters.
 const FIRST_OF_EACH_KEY = `SELECT value FROM (
-    SELECT value, appliedAt, namedKey, row_number() OVER (PARTITION BY namedKey, signer ORDER BY appliedAt) AS place
-    FROM (SELECT value, appliedAt, value ->> '$.publicKey' AS namedKey,
-      substr(value ->> '$.signature', 1, instr(value ->> '$.signature', ':')) AS signer ${WHOLE_ROWS} AND json_valid(value))
-    ORDER BY place, namedKey IN (SELECT value FROM json_each(?)) DESC, appliedAt LIMIT ${MAX_VERSIONS}
+    SELECT value, appliedAt, namedKey, row_number() OVER (PARTITION BY namedKey ORDER BY appliedAt) AS place
+    FROM (SELECT value, appliedAt, value ->> '$.publicKey' AS namedKey ${WHOLE_ROWS} AND json_valid(value))
+    ORDER BY namedKey IN (SELECT value FROM json_each(?)) DESC, place, appliedAt LIMIT ${MAX_VERSIONS}
   ) ORDER BY appliedAt`;
 
 /** The top of a synchronised table's chain: each write commits together with its change records. */

@@ -308,7 +308,12 @@ class Forecast {
     countedLater: readonly MembershipVersion[],
   ): Promise<string | undefined> {
     const latest = counted.at(-1)?.key;
-    if (counted.every((word) => countedLater.includes(word))) return latest;
+    // Their last word may count for nothing, and have replaced the one by which they had named a key.
+    const hasSpoken = (this.#versionsByUserId.get(userId) ?? []).some(
+      ({ signingKey }) =>
+        this.#leaderKeys.has(signingKey) && !this.#laterLeaderKeys.has(signingKey),
+    );
+    if (!hasSpoken && counted.every((word) => countedLater.includes(word))) return latest;
     const firstSaid = await this.#firstSaidOf(userId);
     const byLeaders = firstSaid.filter(({ signingKey }) => this.#leaderKeys.has(signingKey));
     const grants = [...byLeaders, ...countedLater].filter(makesMember);

@@ -8,8 +8,8 @@ export interface VersionsSource<T extends Row> {
   /** The same, and what they have replaced since. */
   getPastVersions(recordId: string): Promise<T[]>;
   /**
-   * Of those records the first in which each signer has named a key, above all one of these. They are in the order in which
-   * they came: whoever signs can date them as they like.
+   * Of those records the first that name a key, above all one of these. They are in the order in which they came: whoever
+   * signs can date them as they like.
    */
   getFirstVersions(recordIds: readonly string[], publicKeys: readonly string[]): Promise<T[]>;
   /** What everybody has said last of each row, also where it does not count. */
