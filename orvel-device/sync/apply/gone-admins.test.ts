@@ -264,6 +264,36 @@ test('whoever was removed stays out when somebody is made an Admin who had let t
   assert.deepEqual(await Promise.all(roles), [Admin, None]);
 });
 
+test('whoever was let in without the right to it stays out when that right is given back, and what they said counts for nothing', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  const ann = await openPerson('Ann');
+  const [cat, gus, zoe] = [newIdentity('Cat'), newIdentity('Gus'), newIdentity('Zoe')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await addMember(group, gus, Reader);
+  const { signature: _, ...lowered } = await addMember(group, cat, Admin);
+  const store = await openGroupStore(ann, groupId);
+  const members = GroupMembers(store.dataContext);
+  hour++;
+  await members.signAndSave({ ...lowered, role: Writer });
+  for (const [by, member, role, changes] of [
+    [cat, zoe, Admin, {}],
+    [zoe, gus, None, OUT],
+  ] as const) {
+    hour++;
+    const word = signedMembership(groupId, by, member, role, changes);
+    await store.receive([membershipChange(word)], cat.user);
+  }
+  assert.equal(await members.findOne({ userId: zoe.userId }), undefined);
+  hour++;
+  await members.signAndSave(lowered);
+  await store.sync.settle();
+  const roles = [cat, zoe, gus].map(({ userId }) => members.roleOf(userId));
+  assert.deepEqual(await Promise.all(roles), [Admin, None, Reader]);
+});
+
 test('an Admin loses their role at once, though a guest of theirs has given it to them once more, under any date', async (t) => {
   const startedAt = Date.now();
   let hour = 0;

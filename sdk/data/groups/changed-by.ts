@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
+import { deterministicGroupMemberId } from '../../util/ids';
 import { pausingEvery } from '../../util/timers';
 import { asCounted } from '../authority/as-counted';
 import { countedKey } from '../authority/counted-key';
@@ -154,9 +155,9 @@ class Forecast {
     };
     const versionsByUserId = new Map<string, readonly MembershipVersion[]>();
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
-    for (const { userId } of rows) {
+    for (const [userId, said] of saidByUserId) {
       await pause();
-      const signed = asSigned(saidByUserId.get(userId) ?? [], authority);
+      const signed = asSigned(said, authority);
       versionsByUserId.set(userId, latestOfEach(signed.sort(compareSignedAt)));
     }
     return new Forecast(
@@ -266,7 +267,26 @@ class Forecast {
       const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
       if (isByOthers && hasFallen && grant.key !== grant.signingKey) removed.push({ row, grant });
     }
-    return { found, removed, endsOwnRole };
+    return { found: [...found, ...(await this.#findUnseen())], removed, endsOwnRole };
+  }
+
+  /** Without a row, as nothing that was said of them has ever counted. Nobody has seen them as members, so they stay out. */
+  async #findUnseen(): Promise<FoundMember[]> {
+    const { founderUserId, groupId = '' } = this.#authority;
+    const found: FoundMember[] = [];
+    const pause = pausingEvery(MEMBERS_IN_A_TURN);
+    for (const [userId, versions] of this.#versionsByUserId) {
+      await pause();
+      if (this.#rowsByUserId.has(userId) || this.#laterByUserId.has(userId)) continue;
+      const before = countedVersions(versions, this.#leaders).at(-1);
+      const left = countedVersions(versions, this.#laterLeaders).at(-1);
+      const comesIn = roleIn(before) === None && roleIn(left) > None;
+      if (!comesIn || userId === founderUserId || userId === this.#ownId) continue;
+      const groupMemberId = deterministicGroupMemberId(groupId, userId);
+      const removal = { groupMemberId, groupId, userId, role: None, deleted: true, signature: '' };
+      found.push(this.#changed(removal, left?.key, before, left, true));
+    }
+    return found;
   }
 
   /**
