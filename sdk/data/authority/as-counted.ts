@@ -4,7 +4,6 @@ import { readmitsFounder } from './queries';
 import type { GroupAuthority } from './types';
 
 interface SignedVersion extends Omit<MembershipVersion, 'key'> {
-  readonly userId: string;
   /** The key that the row names. */
   readonly grantedKey: string | undefined;
 }

@@ -13,7 +13,7 @@ type Line = [signedAt: number, signingKey: string, key: string, role: GroupMembe
 
 function membershipsIn(lines: readonly Line[]): MembershipVersion[][] {
   const versions = lines
-    .map(([signedAt, signingKey, key, role]) => ({ signedAt, signingKey, key, role }))
+    .map(([signedAt, signingKey, key, role]) => ({ userId: key, signedAt, signingKey, key, role }))
     .sort((a, b) => a.signedAt - b.signedAt);
   return [...groupBy(versions, ({ key }) => key).values()];
 }
@@ -57,13 +57,15 @@ test('nothing that a removed Admin signs counts, whatever its date', () => {
 });
 
 test('whoever is removed has no say, though the removal names a role', () => {
-  const removal = { signedAt: 5, signingKey: 'fay', key: 'eve', role: Admin, deleted: true };
+  const removal = {
+    ...{ userId: 'eve', signedAt: 5, signingKey: 'fay', key: 'eve', role: Admin, deleted: true },
+  };
   assert.equal(leadersOf('fay', [[removal], ...membershipsIn(ADMINS)]).get('eve'), undefined);
 });
 
 test("nobody gives themselves a role, or passes a removal off as the member's own farewell", () => {
   const word = (signingKey: string, key: string, role: GroupMemberRole) => {
-    return { signedAt: 5, signingKey, key, role };
+    return { userId: 'bob', signedAt: 5, signingKey, key, role };
   };
   const [ann = [], bob = []] = membershipsIn(ADMINS);
   for (const vain of [
@@ -200,6 +202,20 @@ test('who is in because of one Admin is no matter for another dispute, in which 
   assert.deepEqual([bob, cat, dan, mo], [None, Admin, Admin, None]);
 });
 
+test('what counts for nothing takes along no other word of its signer, though the two have one date and one key', () => {
+  const [ann = [], eve = [], dan = [], mo = []] = membershipsIn([
+    [1, 'fay', 'ann', Admin],
+    [2, 'ann', 'eve', Admin],
+    [3, 'ann', 'dan', Admin],
+    [4, 'dan', 'mo', Admin],
+    [5, 'eve', 'mo', None],
+  ]);
+  const answer = { signingKey: 'mo', key: 'eve', role: None, signedAt: 6 };
+  const answered = [eve, dan].map((said) => [...said, { ...answer, userId: said[0]!.userId }]);
+  const leaders = leadersOf('fay', [ann, ...answered, mo]);
+  assert.deepEqual([...leaders.keys()].sort(), ['ann', 'dan', 'eve', 'fay']);
+});
+
 test('nobody has led for longer than whoever made them an Admin, whatever the date of that', () => {
   const lines: Line[] = [
     [0.5, 'cat', 'mo', Admin],
@@ -300,10 +316,16 @@ test('who leads is the same whether or not an ordinary member is looked at, too'
 
 test('an Admin who makes up thousands of others, who remove each other, holds nobody up', () => {
   const count = 50_000; // to go through all of them for each would take longer than any test may
-  const ann = { signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
+  const ann = { userId: 'ann', signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
   const madeUp = Array.from({ length: count }, (_, index) => [
-    { signingKey: 'ann', key: `${index}`, role: Admin, signedAt: 2 + index },
-    { signingKey: `${index + 1}`, key: `${index}`, role: None, signedAt: 2 + count },
+    { userId: `${index}`, signingKey: 'ann', key: `${index}`, role: Admin, signedAt: 2 + index },
+    {
+      userId: `${index}`,
+      signingKey: `${index + 1}`,
+      key: `${index}`,
+      role: None,
+      signedAt: 2 + count,
+    },
   ]);
   const leaders = leadersOf('fay', [[ann], ...madeUp]);
   const rolesOfLast = [3, 2, 1].map((place) => leaders.get(`${count - place}`) ?? None);
@@ -311,15 +333,15 @@ test('an Admin who makes up thousands of others, who remove each other, holds no
 });
 
 test('nor does one who has hundreds of them, at odds with each other, let in or remove somebody, each under another key', () => {
-  const ann = { signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
+  const ann = { userId: 'ann', signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
   const keys = Array.from({ length: 1497 }, (_, index) => `${index}`);
   const madeUp = keys.map((key, index) => [
-    { signingKey: 'ann', key, role: Admin, signedAt: 2 + index },
-    { signingKey: `${index ^ 1}`, key, role: None, signedAt: 5000 },
+    { userId: key, signingKey: 'ann', key, role: Admin, signedAt: 2 + index },
+    { userId: key, signingKey: `${index ^ 1}`, key, role: None, signedAt: 5000 },
   ]);
   const eve = keys.map((signingKey, index) => {
     const role = index % 4 === 0 ? Admin : None;
-    return { signingKey, key: `eve${index}`, role, signedAt: 3 + index };
+    return { userId: 'eve', signingKey, key: `eve${index}`, role, signedAt: 3 + index };
   });
   const leaders = leadersOf('fay', [[ann], ...madeUp, eve]);
   assert.equal(leaders.get('eve1496'), Admin);

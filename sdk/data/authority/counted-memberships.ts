@@ -2,6 +2,7 @@ import { GroupMemberRole, mayGrant } from '../../system/levels';
 
 /** One signed version of a membership: the role that somebody has given a member. */
 export interface MembershipVersion {
+  readonly userId: string;
   readonly role: GroupMemberRole;
   readonly signedAt: number;
   /** The key that signed it. */
@@ -108,8 +109,9 @@ function passesForAnothers(version: MembershipVersion, memberKey: string | undef
   return isForSigner && !isOwn;
 }
 
-export function nameOf({ key, signedAt, signingKey }: MembershipVersion): string {
-  return `${signingKey} ${signedAt} ${key}`;
+/** Whoever signs can give two words one date, and one key. */
+export function nameOf({ userId, role, signedAt, signingKey }: MembershipVersion): string {
+  return `${signingKey} ${signedAt} ${userId} ${role}`;
 }
 
 export function isByOther({ key, signingKey }: MembershipVersion): boolean {

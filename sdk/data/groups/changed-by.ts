@@ -224,7 +224,8 @@ class Forecast {
     const versions = this.#versionsByUserId.get(userId) ?? [];
     const key = countedKey(publicKey, this.#authority.userRows.get(userId)) ?? versions.at(-1)?.key;
     const signedAt = time ?? Math.max(Date.now(), ...versions.map((one) => one.signedAt + 1));
-    const said = [...versions, { role, deleted, key, signedAt, signingKey: this.#ownKey }];
+    const word = { userId, role, deleted, key, signedAt, signingKey: this.#ownKey };
+    const said = [...versions, word];
     this.#laterByUserId.set(userId, latestOfEach(said.sort(compareSignedAt)));
     return signedAt;
   }
