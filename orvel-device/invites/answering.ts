@@ -8,6 +8,7 @@ import { membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
+import { noteNamedDevice } from '../../sdk/device-links/trust';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
@@ -152,6 +153,8 @@ export async function approveRequest(
   const grantedAt = held === undefined ? new Date() : undefined;
   const begun = await context.rows.change(row, { grantedAt }, UNASKED);
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
+  const { counterpartDeviceId: deviceId } = row;
+  if (deviceId) await noteNamedDevice(context.userContext, { ...counterpart, deviceId });
   return context.rows.resolve(begun, 'accepted', { role, ...approval }, { writtenAt });
 }
 

@@ -1,11 +1,10 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority, groupSigner, isGroupMember } from '../../sdk/data/authority/authority';
-import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
-import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
+import { noteNamedDevice } from '../../sdk/device-links/trust';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
   buildGroupApproval,
@@ -14,8 +13,8 @@ import {
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import { AS_FIRST_NOTE, isAsked, UNASKED } from '../../sdk/orm/unasked';
-import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { isAsked, UNASKED } from '../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import {
   type InviteContext,
   type OutgoingMessage,
@@ -167,21 +166,13 @@ export async function admit(
 
 /** Joins the group, and dials the approver: the first synchronisation needs an Admin's device. */
 export async function join(context: InviteContext, approval: GroupApproval): Promise<void> {
-  const { userContext, localDevice, network } = context;
+  const { userContext, network } = context;
   const { approverUserId: userId, approverDeviceId: deviceId } = await importGroupApproval(
     userContext,
     approval,
     { secretKey: await ownKeyFor(context, approval.boxedSecret) },
   );
-  const personal = userContext.userDataContext;
-  const met = await Devices(personal).get(deviceId);
-  if (met ? !(await isDeviceOfKnown(personal, met)) : deviceId !== localDevice.deviceId) {
-    const now = new Date();
-    await Devices(personal).save(
-      { deviceId, userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.NewDevice },
-      AS_FIRST_NOTE,
-    );
-  }
+  await noteNamedDevice(userContext, { ...approval.approver, deviceId });
   network.networkManager.connectToDevice(deviceId, userId).catch((error) => {
     if (!userContext.disposed) console.error('[invites] dialling the approver failed', error);
   });

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
+import { signObjectWithSecretKey } from '../../sdk/crypto/signatures';
+import { Devices, deviceOwnerStatement } from '../../sdk/data/devices/devices';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-levels';
@@ -11,6 +13,7 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { approveJoiner } from '../../test/support/approve-joiner';
+import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
@@ -23,6 +26,7 @@ import {
   withSecretsOf,
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
+import { StoreDirectory } from '../net/store-directory';
 import { trackedStoreOf } from '../store/past-versions';
 import { noteReading } from '../sync/apply/heard-since';
 import { approveRequest } from './answering';
@@ -53,7 +57,6 @@ async function inviteByBen() {
     kind: 'invite-accepted',
     inviteNonce: nonce,
     by,
-    byDeviceId: newid(),
   } as const;
   const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
   /** Ann says so, and Ben's device hears it. */
@@ -65,10 +68,37 @@ async function inviteByBen() {
   };
   return {
     ...{ ann, ben, bens, context, dan, invite, say },
-    accept: () => applyMessage(context, { message: accepted, sender: by, box }),
+    accept: (byDeviceId = newid()) =>
+      applyMessage(context, { message: { ...accepted, byDeviceId }, sender: by, box }),
     statusOf: async () => (await context.rows.get(invite.inviteId))?.status,
   };
 }
+
+test('whoever lets somebody in dials the device from which they have written, unless another member has signed for it', async (t) => {
+  const { accept, ann, ben, bens, context, dan } = await inviteByBen();
+  const directory = new StoreDirectory(ben.userContext, context.localDevice);
+  t.after(() => directory.dispose());
+  const ownersOf = async (deviceId: string) => {
+    const devices = (await directory.listStores()).flatMap((store) => store.devices);
+    return devices.filter((device) => device.deviceId === deviceId).map(({ userId }) => userId);
+  };
+  const [annsDevice, dansDevice, evesDevice] = [newid(), newid(), newid()];
+  const claim = { deviceId: annsDevice, userId: ann.userId };
+  const { signature } = signObjectWithSecretKey(deviceOwnerStatement(claim), ann.keys.secretKey);
+  const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: TrustLevel.NewDevice };
+  await Devices(bens).save({ ...claim, ...seen, ownerSignature: signature });
+  await accept(annsDevice);
+  assert.deepEqual(await ownersOf(annsDevice), [ann.userId]);
+  await accept(dansDevice);
+  await eventually(async () => assert.deepEqual(await ownersOf(dansDevice), [dan.userId]));
+
+  const { dataContextId: groupId } = await foundGroup(ben);
+  const terms = { groupId, role: Reader, mode: 'open', uses: 1 } as const;
+  const { token } = await issueGroupLink(context, terms);
+  const eve = newIdentity('Eve');
+  await askByLink(context, token, eve, evesDevice);
+  await eventually(async () => assert.deepEqual(await ownersOf(evesDevice), [eve.userId]));
+});
 
 test('nobody reads that their invite was revoked because its sender hears no more of the group', async () => {
   for (const event of ['has put it away', 'is out', 'has removed them'] as const) {

@@ -14,6 +14,7 @@ import { isEndOfInvite } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
+import { noteNamedDevice } from '../../sdk/device-links/trust';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope, verifyInviteSender } from '../../sdk/group-approval/invite-envelope';
@@ -539,6 +540,7 @@ async function takeAcceptance(
       return DEFERRED;
     }
   }
+  if (isMember) await noteNamedDevice(userContext, { ...counterpart, deviceId: byDeviceId });
   // On another device, the user may have revoked it since, which stands. That it has run out there does not.
   const writtenAt = row.createdAt.getTime() + 1000;
   if (mayBeMember && isUndecided(row)) await accept({ writtenAt });

@@ -35,8 +35,10 @@ export type TrustFunction = (remote: DeviceInfo, isHandshake?: boolean) => Promi
 
 type Identity = Pick<DeviceInfo, 'userId' | 'publicKey' | 'publicBoxKey'>;
 
-interface Meeting {
-  remote: DeviceInfo;
+type NamedDevice = Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>;
+
+interface Meeting<Remote = DeviceInfo> {
+  remote: Remote;
   serverUrl: string | undefined;
   userContext: UserContext;
   personal: DataContext;
@@ -143,10 +145,29 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 }
 
 /**
+ * For the device from which somebody says that they have written, so that it is dialled. Those who have just joined a group
+ * may have met nobody there but a former Admin, who tells them nothing of the others.
+ */
+export async function noteNamedDevice(userContext: UserContext, named: NamedDevice): Promise<void> {
+  const { deviceId, userId } = named;
+  if (isSecondDeviceId(deviceId) || deviceId === userContext.deviceId()) return;
+  const personal = userContext.userDataContext;
+  const { noteId, stored } = await findNote({ remote: named, userContext, personal });
+  if (stored || noteId !== deviceId) return;
+  const now = new Date();
+  const device = { deviceId, userId, firstSeen: now, lastSeen: now };
+  await Devices(personal).save({ ...device, trustLevel: TrustLevel.NewDevice }, AS_FIRST_NOTE);
+}
+
+/**
  * Every listener tells its device id to whoever asks, and anybody can show that or sign for it. So the first of those whom
  * the user knows keeps its row, which calls go by, and all others are noted beside it.
  */
-async function findNote({ remote, userContext, personal }: Meeting) {
+async function findNote({
+  remote,
+  userContext,
+  personal,
+}: Omit<Meeting<NamedDevice>, 'serverUrl'>) {
   const met = await Devices(personal).get(remote.deviceId);
   if (met?.userId === remote.userId) return { noteId: remote.deviceId, stored: met };
   const ownerIdIn = async (groupId: string) =>
