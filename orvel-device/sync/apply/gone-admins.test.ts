@@ -294,40 +294,6 @@ test('whoever was let in without the right to it stays out when that right is gi
   assert.deepEqual(await Promise.all(roles), [Admin, None, Reader]);
 });
 
-test('an Admin who gets the same role once more has led for as long as before, and outlives whom they remove', async (t) => {
-  const startedAt = Date.now();
-  let hour = 0;
-  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  const ann = await openPerson('Ann');
-  const [cat, mo, gus] = [newIdentity('Cat'), newIdentity('Mo'), newIdentity('Gus')];
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  await addMember(group, gus, Reader);
-  await addMember(group, cat, Admin);
-  hour++;
-  await addMember(group, mo, Admin);
-  const store = await openGroupStore(ann, groupId);
-  hour++;
-  await addMember(store.dataContext, cat, Admin);
-  for (const [by, member] of [
-    [cat, mo],
-    [mo, cat],
-  ] as const) {
-    hour++;
-    const word = signedMembership(groupId, by, member, None, OUT);
-    await store.receive([membershipChange(word)], gus.user);
-  }
-  const roleOf = ({ userId }: Identity) => GroupMembers(store.dataContext).roleOf(userId);
-  assert.deepEqual([await roleOf(cat), await roleOf(mo)], [Admin, None]);
-
-  // Once they were removed, it is a new role.
-  hour++;
-  await addMember(store.dataContext, cat, None);
-  hour++;
-  await addMember(store.dataContext, cat, Admin);
-  assert.equal(await roleOf(cat), Admin);
-});
-
 test('an Admin loses their role at once, though a guest of theirs has given it to them once more, under any date', async (t) => {
   const startedAt = Date.now();
   let hour = 0;

@@ -1,6 +1,6 @@
 import { dataContextOfTable } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
-import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
+import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
@@ -103,7 +103,6 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isOfProgram = stored && !isAsked(options);
     const known = isOfProgram ? [stored] : await this.#heededVersions(stored);
     const grant = markedAsReturn(version, known);
-    if (stored && isAsked(options) && (await this.#repeatsAppointment(grant, known))) return stored;
     const signedAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
     const mustSettle = this.groupId !== undefined && !isSettled;
     const settledAt =
@@ -255,25 +254,6 @@ export class GroupMembersTable extends Table<GroupMember> {
     const past = await pastVersionsOf(this, groupMemberId);
     const earliest = Math.max(now, timeAfterChangesTo(stored));
     return timeOfDecision(earliest, [stored, ...past, ...admins]);
-  }
-
-  /**
-   * Whether the user has made that member an Admin before, and nobody has said otherwise since. Of what one has said only
-   * the last counts, so the member would have led for less long by it, and could lose to an Admin whom they had removed.
-   */
-  async #repeatsAppointment(
-    { deleted, publicKey, role, userId }: Unsigned<GroupMember>,
-    known: readonly GroupMember[],
-  ): Promise<boolean> {
-    if (!this.groupId || role < GroupMemberRole.Admin || deleted) return false;
-    const group = await dataContextOfTable(this);
-    const { keys, roles } = await followerOf(group).current();
-    const isSame = (one: GroupMember) =>
-      !isOver(one) && one.role === role && one.publicKey === publicKey;
-    const ownKey = keys.get(group.userContext.userId);
-    const own = known.find((one) => isSame(one) && signedByKey(one) === ownKey);
-    const isLater = ({ signedAt = 0 }: GroupMember) => signedAt > (own?.signedAt ?? 0);
-    return !!own && roles.get(userId) === role && known.filter(isLater).every(isSame);
   }
 
   /** All that stands or was said by those who are Admins: whoever was one before can add a version of any date. */
