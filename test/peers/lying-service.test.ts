@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
+import { RELAY_TICKET_CALL } from '../../sdk/services/calls';
 import { type MailEnvelope, POST_MAIL_CALL } from '../../sdk/services/mail';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { startTestService, type TestService } from '../support/cloud-service';
@@ -43,6 +44,7 @@ function keepLetters(t: TestContext, { letters }: TestService) {
 
 test('a request and an approval that the service brings again after a removal ask and admit nobody', async (t) => {
   const service = await startTestService(t);
+  service.links.answer(RELAY_TICKET_CALL, () => null); // or the approval would come without it
   const bringAgain = keepLetters(t, service);
   const [ann, bob] = await Promise.all([startUnlisted(t, service), startUnlisted(t, service)]);
   for (const peer of [ann, bob]) await eventually(() => peer.call('register'));
@@ -53,6 +55,7 @@ test('a request and an approval that the service brings again after a removal as
   const atBob = async () => (await invitesOn(bob).listInvites()).invites[0]?.status;
   await invitesOn(bob).acceptInvite({ token });
   await eventually(async () => assert.equal(await atBob(), 'accepted'));
+  await bob.call('connect', ann.address);
   await converged([ann, bob], 0, groupId);
   await ann.call('setRole', groupId, bob.userId);
   await eventually(async () =>
