@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { isRecoveredKey } from '../../sdk/data/key-resolutions';
 import { isContact } from '../../sdk/data/users/contacts';
 import {
   dropStrangersProfile,
@@ -12,7 +13,6 @@ import { noteUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
-import { isRecoveredKey } from '../../sdk/key-resolution/resolutions';
 import { AS_FIRST_NOTE, UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';

@@ -12,6 +12,7 @@ import {
 } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
+import { KeyResolutions } from '../../sdk/data/key-resolutions';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
@@ -20,7 +21,6 @@ import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import type { GroupInviteMode } from '../../sdk/invites/shapes';
 import { encodeInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
-import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';

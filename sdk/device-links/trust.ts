@@ -9,6 +9,7 @@ import {
   MAX_DEVICES_OF_A_USER,
 } from '../data/devices/devices';
 import { findDeviceOwner } from '../data/devices/owner';
+import { isRecoveredKey } from '../data/key-resolutions';
 import {
   dropStrangersProfile,
   findBindingProfiles,
@@ -23,7 +24,6 @@ import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { adoptKey } from '../key-resolution/adopt-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { isRecoveredKey } from '../key-resolution/resolutions';
 import { detectIdentityRotatedAway, hasHandedOver } from '../key-resolution/rotated-away';
 import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { TrustLevel } from '../system/levels';

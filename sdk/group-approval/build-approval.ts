@@ -11,6 +11,7 @@ import { isAfterRemoval, isOver } from '../data/groups/membership';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { versionsOf } from '../data/groups/versions-source';
+import { findResolution, isRecoveredKey } from '../data/key-resolutions';
 import { timeOfLettingInAgain } from '../data/signing/signed-after';
 import {
   dropStrangersProfile,
@@ -24,7 +25,6 @@ import { isProfileOf, isSignedByUser, keySucceeds } from '../data/users/signing'
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { findResolution, isRecoveredKey } from '../key-resolution/resolutions';
 import { fetchSuccessionTo, successionOnRecord } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { SaveOptions } from '../orm/types';

@@ -9,6 +9,7 @@ import {
   validateGroupSecretKey,
 } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
+import { isRecoveredKey } from '../data/key-resolutions';
 import {
   dropGreeting,
   dropStrangersProfile,
@@ -21,7 +22,6 @@ import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { learnPresentKey } from '../key-resolution/present-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { isRecoveredKey } from '../key-resolution/resolutions';
 import { fetchSuccessionTo } from '../key-resolution/succession';
 import { ASKED, UNASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';

@@ -1,12 +1,12 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
+import { findResolution, inTurn } from '../data/key-resolutions';
 import { noteUserTrustLevel, UserTrustLevels } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
 import { TrustLevel } from '../system/levels';
 import { adoptKey } from './adopt-key';
 import { removeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer } from './recovery-wait';
-import { findResolution, inTurn } from './resolutions';
 
 /** A person's word that the recovery is genuine. It outweighs the waiting time and any contest. */
 export function acceptRecovery(

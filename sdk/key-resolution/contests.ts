@@ -1,5 +1,12 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
+import {
+  findResolution,
+  inTurn,
+  type KeyClaim,
+  type KeyResolution,
+  KeyResolutions,
+} from '../data/key-resolutions';
 import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import { Users } from '../data/users/users';
@@ -7,13 +14,6 @@ import { type SignedKeyContest, verifyKeyContest } from '../identity/key-contest
 import { BoundedMap } from '../util/bounded-map';
 import { writeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer } from './recovery-wait';
-import {
-  findResolution,
-  inTurn,
-  type KeyClaim,
-  type KeyResolution,
-  KeyResolutions,
-} from './resolutions';
 
 /** Bounded for each user apart, so that nobody can push out another's contest with their own. */
 const MAX_HELD_CONTESTS_PER_USER = 64;

@@ -1,3 +1,10 @@
+export {
+  KEY_RESOLUTION_STATES,
+  type KeyResolution,
+  type KeyResolutionState,
+  KeyResolutions,
+  keyResolutionSchema,
+} from '../data/key-resolutions';
 export * from './accept-recovery';
 export {
   type AnchorFetcher,
@@ -21,12 +28,5 @@ export * from './presented-anchors';
 export * from './presented-key';
 export { identityRecoveryNoticesVar, type RecoveryNotice } from './recovery-notices';
 export { DEFAULT_RECOVERY_DELAY_MS, recoveryDelayMs } from './recovery-wait';
-export {
-  KEY_RESOLUTION_STATES,
-  type KeyResolution,
-  type KeyResolutionState,
-  KeyResolutions,
-  keyResolutionSchema,
-} from './resolutions';
 export * from './rotated-away';
 export { resolveUserRowChange, type UserRowChange } from './user-row-guard';

@@ -1,4 +1,11 @@
 import type { DataContext } from '../context/data-context';
+import {
+  findResolution,
+  inTurn,
+  type KeyClaim,
+  type KeyResolution,
+  KeyResolutions,
+} from '../data/key-resolutions';
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import { type AnchorRef, sameAnchorList } from '../identity/anchors';
 import { newid } from '../util/ids';
@@ -6,13 +13,6 @@ import { askAnchors, getAnchorFetcher } from './anchor-hooks';
 import { type AnchorListVerdict, resolvePresentedAnchors } from './anchor-verdicts';
 import { makeRoom } from './presented-key';
 import { isRecoveryDue, startRecoveryTimer } from './recovery-wait';
-import {
-  findResolution,
-  inTurn,
-  type KeyClaim,
-  type KeyResolution,
-  KeyResolutions,
-} from './resolutions';
 
 export interface PresentedAnchors {
   dataContext: DataContext;

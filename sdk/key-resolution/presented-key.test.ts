@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, type TestContext, test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { type Identity, newIdentity, openPerson, rotated } from '../../test/support/people';
+import { KeyResolutions } from '../data/key-resolutions';
 import { keySucceeds } from '../data/users/signing';
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import { signKeyContest } from '../identity/key-contest';
@@ -17,7 +18,6 @@ import { applyKeyContest } from './contests';
 import { evaluatePresentedKey, type PresentedKey } from './presented-key';
 import { recoveryNoticesOf } from './recovery-notices';
 import { recoveryDelayMs } from './recovery-wait';
-import { KeyResolutions } from './resolutions';
 import { reviewAnnouncedRecoveries } from './review-recoveries';
 import {
   clearRotatedAwayNotice,

@@ -1,4 +1,13 @@
 import { derivePublicBoxKey } from '../crypto/keys';
+import {
+  findResolution,
+  forgetOldest,
+  inTurn,
+  isFresh,
+  type KeyClaim,
+  type KeyResolution,
+  KeyResolutions,
+} from '../data/key-resolutions';
 import { noteUndisputedMember } from '../data/users/on-record';
 import { keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
@@ -9,15 +18,6 @@ import { ANCHOR_CACHE_MS, type AnchorKeyVerdict, resolvePresentedKey } from './a
 import { isContested, markContested } from './contests';
 import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer, isRecoveryDue, startRecoveryTimer } from './recovery-wait';
-import {
-  findResolution,
-  forgetOldest,
-  inTurn,
-  isFresh,
-  type KeyClaim,
-  type KeyResolution,
-  KeyResolutions,
-} from './resolutions';
 
 export interface PresentedKey extends KeyClaim {
   presentedBoxKey: string;

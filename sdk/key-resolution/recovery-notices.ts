@@ -1,8 +1,8 @@
 import type { UserContext } from '../context/user-context';
+import { findResolution, type KeyClaim, type KeyResolution } from '../data/key-resolutions';
 import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import { recoveryReadyAt } from './recovery-wait';
-import { findResolution, type KeyClaim, type KeyResolution } from './resolutions';
 
 /** Tells the person at this device that a user's key is about to be replaced without its consent. */
 export interface RecoveryNotice {

@@ -1,6 +1,6 @@
+import { claimToText, type KeyClaim, type KeyResolution } from '../data/key-resolutions';
 import { environmentDelayMs } from '../util/environment';
 import { unrefTimer } from '../util/timers';
-import { claimToText, type KeyClaim, type KeyResolution } from './resolutions';
 
 export const DEFAULT_RECOVERY_DELAY_MS = 3 * 24 * 60 * 60 * 1000;
 

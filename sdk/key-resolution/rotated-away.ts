@@ -1,12 +1,12 @@
 import { peekUserContext } from '../context/current';
 import type { UserContext } from '../context/user-context';
+import { findResolution } from '../data/key-resolutions';
 import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import type { User } from '../data/users/users';
 import { Emitter } from '../events/events';
 import type { AnchorOutcome } from './anchor-hooks';
 import { evaluatePresentedKey } from './presented-key';
-import { findResolution } from './resolutions';
 
 /** This device's key was replaced elsewhere, and it has to be paired again. */
 export interface RotatedAwayNotice {

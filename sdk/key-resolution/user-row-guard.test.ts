@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { newIdentity, openPerson, rotated } from '../../test/support/people';
+import { KeyResolutions } from '../data/key-resolutions';
 import { withoutAnchors } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import type { AnchorRef } from '../identity/anchors';
 import { nextTurn } from '../util/timers';
 import { type AnchorOutcome, setAnchorFetcher } from './anchor-hooks';
-import { KeyResolutions } from './resolutions';
 import { rotatedAwayNoticeOf } from './rotated-away';
 import { resolveUserRowChange } from './user-row-guard';
 

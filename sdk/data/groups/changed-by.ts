@@ -14,6 +14,7 @@ import { followerOf } from '../authority/followers';
 import { leadersOf } from '../authority/leaders';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
+import { isRecoveredKey } from '../key-resolutions';
 import { timeOfChangeTo } from '../signing/signed-after';
 import { isContact } from '../users/contacts';
 import { keySucceeds } from '../users/signing';
@@ -320,8 +321,8 @@ class Forecast {
    * The key that a member has, as far as anybody but those who go can tell. These may have put one of their own in its
    * place, to read on under that name, and whoever has changed the role since has left the key that they saw. So a key
    * rests on whoever named it first. If all rest on those who go, the first counts, and none if others had removed the
-   * member after that. Only of a contact does the user know better: what else is on record of somebody may come from the
-   * group.
+   * member after that. Only of a contact, or by the anchors, does the user know better: what else is on record of somebody
+   * may come from the group.
    */
   async #keyOf(
     userId: string,
@@ -344,7 +345,7 @@ class Forecast {
     };
     const key = (grants.findLast(restsOnOthers) ?? grants[0])?.key ?? latest;
     if (key === latest) return key;
-    if (latest && (await this.#isContactUnder(latest, userId))) return latest;
+    if (latest && (await this.#isKnownUnder(latest, userId))) return latest;
     const left = countedLater.at(-1);
     return left && isOver(left) ? undefined : key;
   }
@@ -360,9 +361,12 @@ class Forecast {
     return new Set(keys);
   }
 
-  async #isContactUnder(key: string, userId: string): Promise<boolean> {
+  /** Whether it is the key of a contact, or the anchors have confirmed that the user had lost the one before. */
+  async #isKnownUnder(key: string, userId: string): Promise<boolean> {
     const record = this.#authority.userRows.get(userId)?.record;
-    return !!record && keySucceeds(record, key) && isContact(this.#personal, record);
+    if (record && keySucceeds(record, key) && (await isContact(this.#personal, record)))
+      return true;
+    return isRecoveredKey({ dataContext: this.#personal, userId, presentedKey: key });
   }
 
   #changed(

@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { DataContext } from '../context/data-context';
-import { defineSystemTable } from '../data/system-table';
 import { escapeFilterText } from '../orm/query/filter-operands';
 import { zodPeerId } from '../orm/schema/field-schemas';
+import { UNASKED } from '../orm/unasked';
 import { KeyedQueue } from '../util/keyed-queue';
+import { defineSystemTable } from './system-table';
 
 export const KEY_RESOLUTION_STATES = [
   'pending',
@@ -72,7 +73,7 @@ export async function findResolution(
   // Noted under a clock that ran ahead, it would have the key wait until that time and days more.
   const isListedAhead = Date.parse(found?.listedSince ?? '') > Date.now();
   return found && isListedAhead
-    ? resolutions.save({ ...found, listedSince: new Date().toISOString() })
+    ? resolutions.save({ ...found, listedSince: new Date().toISOString() }, UNASKED)
     : found;
 }
 
@@ -104,7 +105,7 @@ export async function forgetOldest(
     const excess = resolutions.length + 1 - MAX_KEYS_OF_A_KIND;
     forgotten.push(...resolutions.slice(0, Math.max(0, excess)));
   }
-  for (const resolution of forgotten) await table.delete(resolution);
+  for (const resolution of forgotten) await table.delete(resolution, UNASKED);
   return forgotten.filter(({ listedSince, contested }) => listedSince || contested);
 }
 
