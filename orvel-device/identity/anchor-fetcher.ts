@@ -2,14 +2,14 @@ import { peekUserContext } from '../../sdk/context/current';
 import { countedAmong, profilesInGroups } from '../../sdk/data/users/on-record';
 import { Users } from '../../sdk/data/users/users';
 import { fetchedDocumentSchema } from '../../sdk/identity/anchor-document';
-import type { AnchorRef } from '../../sdk/identity/anchors';
-import type { SignedKeyContest } from '../../sdk/identity/key-contest';
 import {
   type AnchorOutcome,
   setAnchorFetcher,
   setContestFetcher,
   setRegistryAnchor,
-} from '../../sdk/key-resolution/anchor-hooks';
+} from '../../sdk/identity/anchor-hooks';
+import type { AnchorRef } from '../../sdk/identity/anchors';
+import type { SignedKeyContest } from '../../sdk/identity/key-contest';
 import { REGISTRY_PATH, type RegistryView, registryViewSchema } from '../../sdk/services/registry';
 import { readResponseTextCapped } from '../../sdk/util/response-text';
 import { mayReachHost } from '../net/loopback-only';

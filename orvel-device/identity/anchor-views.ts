@@ -1,6 +1,6 @@
 import type { AnchorDocument, AnchorKeyEntry } from '../../sdk/identity/anchor-document';
+import type { AnchorOutcome } from '../../sdk/identity/anchor-hooks';
 import type { AnchorRef } from '../../sdk/identity/anchors';
-import type { AnchorOutcome } from '../../sdk/key-resolution/anchor-hooks';
 import { errorMessage } from '../../sdk/util/errors';
 import { fetchAnchor } from './anchor-fetcher';
 

@@ -1,9 +1,9 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
 import { Users } from '../../sdk/data/users/users';
+import { anchorsToAsk } from '../../sdk/identity/anchor-hooks';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { StagedKey } from '../../sdk/identity/staged-key';
-import { anchorsToAsk } from '../../sdk/key-resolution/anchor-hooks';
 import {
   recoveryNoticesOf,
   removeRecoveryNotice,

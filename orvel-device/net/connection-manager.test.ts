@@ -8,7 +8,7 @@ import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import type { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
-import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import { detectIdentityRotatedAway } from '../../sdk/key-resolution/rotated-away';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';

@@ -18,7 +18,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
-import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { isOwnBuild } from '../../sdk/package-loading/users-choice';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';

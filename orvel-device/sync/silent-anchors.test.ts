@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { KeyResolutions } from '../../sdk/data/key-resolutions';
 import { Users } from '../../sdk/data/users/users';
-import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';

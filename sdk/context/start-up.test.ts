@@ -8,7 +8,7 @@ import { Groups } from '../data/groups/groups';
 import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { isSelfSignedUser, signUserObject } from '../data/users/signing';
 import { Users } from '../data/users/users';
-import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../identity/anchor-hooks';
 import { recoveryNoticesOf } from '../key-resolution/recovery-notices';
 import { GroupMemberRole } from '../system/levels';
 import { newid } from '../util/ids';

@@ -1,6 +1,6 @@
 import type { KeyClaim } from '../data/key-resolutions';
 import { Users, writeResolvedUserKey } from '../data/users/users';
-import type { AnchorOutcome } from './anchor-hooks';
+import type { AnchorOutcome } from '../identity/anchor-hooks';
 import { fetchLaterSuccessionTo, fetchSuccessionTo } from './succession';
 
 /** Puts a confirmed key on the user's stored row, if there is one. */

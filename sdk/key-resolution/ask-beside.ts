@@ -1,9 +1,9 @@
+import { ANCHOR_CACHE_MS, type AnchorListVerdict } from '../identity/anchor-verdicts';
 import { BoundedMap } from '../util/bounded-map';
 import { idFromKey } from '../util/ids';
 import { KeyedQueue } from '../util/keyed-queue';
 import { LimitedQueue } from '../util/limited-queue';
 import { Listeners } from '../util/listeners';
-import { ANCHOR_CACHE_MS, type AnchorListVerdict } from './anchor-verdicts';
 
 /** Something that only a user's anchors can settle. */
 export interface AnchorQuestion {

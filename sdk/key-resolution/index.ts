@@ -5,7 +5,6 @@ export {
   KeyResolutions,
   keyResolutionSchema,
 } from '../data/key-resolutions';
-export * from './accept-recovery';
 export {
   type AnchorFetcher,
   type AnchorOutcome,
@@ -16,8 +15,9 @@ export {
   setAnchorFetcher,
   setContestFetcher,
   setRegistryAnchor,
-} from './anchor-hooks';
-export * from './anchor-verdicts';
+} from '../identity/anchor-hooks';
+export * from '../identity/anchor-verdicts';
+export * from './accept-recovery';
 export {
   applyKeyContest,
   holdKeyContest,

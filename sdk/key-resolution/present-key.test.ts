@@ -14,9 +14,9 @@ import {
 import { GroupMembers } from '../data/groups/members';
 import { findUserOnRecord } from '../data/users/on-record';
 import { Users } from '../data/users/users';
+import { setAnchorFetcher } from '../identity/anchor-hooks';
 import { GroupMemberRole } from '../system/levels';
 import { acceptRecovery } from './accept-recovery';
-import { setAnchorFetcher } from './anchor-hooks';
 import { learnPresentKey } from './present-key';
 import { recoveryNoticesOf } from './recovery-notices';
 

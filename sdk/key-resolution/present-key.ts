@@ -1,11 +1,11 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
 import { findUserOnRecord, noteUndisputedMember, type UserOnRecord } from '../data/users/on-record';
+import { anchorsToAsk, askAnchors } from '../identity/anchor-hooks';
+import { ANCHOR_CACHE_MS } from '../identity/anchor-verdicts';
 import { BoundedMap } from '../util/bounded-map';
 import { LimitedQueue } from '../util/limited-queue';
 import { adoptKey } from './adopt-key';
-import { anchorsToAsk, askAnchors } from './anchor-hooks';
-import { ANCHOR_CACHE_MS } from './anchor-verdicts';
 import { evaluatePresentedKey } from './presented-key';
 
 interface Question {

@@ -7,10 +7,10 @@ import {
   KeyResolutions,
 } from '../data/key-resolutions';
 import { Users, writeResolvedUserKey } from '../data/users/users';
+import { askAnchors, getAnchorFetcher } from '../identity/anchor-hooks';
+import { type AnchorListVerdict, resolvePresentedAnchors } from '../identity/anchor-verdicts';
 import { type AnchorRef, sameAnchorList } from '../identity/anchors';
 import { newid } from '../util/ids';
-import { askAnchors, getAnchorFetcher } from './anchor-hooks';
-import { type AnchorListVerdict, resolvePresentedAnchors } from './anchor-verdicts';
 import { makeRoom } from './presented-key';
 import { isRecoveryDue, startRecoveryTimer } from './recovery-wait';
 

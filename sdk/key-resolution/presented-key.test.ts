@@ -5,15 +5,15 @@ import { type Identity, newIdentity, openPerson, rotated } from '../../test/supp
 import { KeyResolutions } from '../data/key-resolutions';
 import { keySucceeds } from '../data/users/signing';
 import { Users, writeResolvedUserKey } from '../data/users/users';
-import { signKeyContest } from '../identity/key-contest';
-import { nextTurn } from '../util/timers';
-import { acceptRecovery } from './accept-recovery';
 import {
   type AnchorOutcome,
   setAnchorFetcher,
   setContestFetcher,
   setRegistryAnchor,
-} from './anchor-hooks';
+} from '../identity/anchor-hooks';
+import { signKeyContest } from '../identity/key-contest';
+import { nextTurn } from '../util/timers';
+import { acceptRecovery } from './accept-recovery';
 import { applyKeyContest } from './contests';
 import { evaluatePresentedKey, type PresentedKey } from './presented-key';
 import { recoveryNoticesOf } from './recovery-notices';

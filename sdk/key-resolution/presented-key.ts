@@ -11,10 +11,19 @@ import {
 import { noteUndisputedMember } from '../data/users/on-record';
 import { keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
+import {
+  type AnchorOutcome,
+  anchorsToAsk,
+  askAnchors,
+  fetchContests,
+} from '../identity/anchor-hooks';
+import {
+  ANCHOR_CACHE_MS,
+  type AnchorKeyVerdict,
+  resolvePresentedKey,
+} from '../identity/anchor-verdicts';
 import { newid } from '../util/ids';
 import { adoptKey } from './adopt-key';
-import { type AnchorOutcome, anchorsToAsk, askAnchors, fetchContests } from './anchor-hooks';
-import { ANCHOR_CACHE_MS, type AnchorKeyVerdict, resolvePresentedKey } from './anchor-verdicts';
 import { isContested, markContested } from './contests';
 import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer, isRecoveryDue, startRecoveryTimer } from './recovery-wait';

@@ -5,7 +5,7 @@ import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import type { User } from '../data/users/users';
 import { Emitter } from '../events/events';
-import type { AnchorOutcome } from './anchor-hooks';
+import type { AnchorOutcome } from '../identity/anchor-hooks';
 import { evaluatePresentedKey } from './presented-key';
 
 /** This device's key was replaced elsewhere, and it has to be paired again. */

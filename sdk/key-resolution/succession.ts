@@ -1,7 +1,7 @@
 import { type KeySuccessionLink, MAX_KEY_SUCCESSION, type User } from '../data/users/users';
 import type { AnchorDocument, AnchorKeyEntry } from '../identity/anchor-document';
+import { type AnchorOutcome, anchorsToAsk, askAnchors } from '../identity/anchor-hooks';
 import { findSuccession, lineageOf } from '../identity/key-succession';
-import { type AnchorOutcome, anchorsToAsk, askAnchors } from './anchor-hooks';
 
 interface KeySearch {
   readonly publicKey: string;

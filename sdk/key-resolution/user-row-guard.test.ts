@@ -5,9 +5,9 @@ import { newIdentity, openPerson, rotated } from '../../test/support/people';
 import { KeyResolutions } from '../data/key-resolutions';
 import { withoutAnchors } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
+import { type AnchorOutcome, setAnchorFetcher } from '../identity/anchor-hooks';
 import type { AnchorRef } from '../identity/anchors';
 import { nextTurn } from '../util/timers';
-import { type AnchorOutcome, setAnchorFetcher } from './anchor-hooks';
 import { rotatedAwayNoticeOf } from './rotated-away';
 import { resolveUserRowChange } from './user-row-guard';
 

@@ -13,9 +13,9 @@ import {
   type UserRowChangeDecision,
   Users,
 } from '../data/users/users';
+import { anchorsToAsk } from '../identity/anchor-hooks';
+import type { AnchorListVerdict } from '../identity/anchor-verdicts';
 import { sameAnchorList } from '../identity/anchors';
-import { anchorsToAsk } from './anchor-hooks';
-import type { AnchorListVerdict } from './anchor-verdicts';
 import type { AnchorQuestion } from './ask-beside';
 import { evaluatePresentedAnchors } from './presented-anchors';
 import { evaluatePresentedKey } from './presented-key';

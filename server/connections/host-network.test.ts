@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { announceNetwork, createNetwork } from '../../orvel-device/net/managers';
 import { Devices } from '../../sdk/data/devices/devices';
 import { Device } from '../../sdk/device-links/device';
-import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import { identityRotatedAwayEvent } from '../../sdk/key-resolution/rotated-away';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';

@@ -15,7 +15,7 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { Users } from '../../sdk/data/users/users';
 import { getTrustLevelFn } from '../../sdk/device-links/trust';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
-import { setAnchorFetcher, setRegistryAnchor } from '../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher, setRegistryAnchor } from '../../sdk/identity/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { dbsFolder, userFilePrefix } from '../../server/database/paths';

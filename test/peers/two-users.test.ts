@@ -18,7 +18,7 @@ import {
   sealInviteEnvelope,
   verifyInviteSender,
 } from '../../sdk/group-approval/invite-envelope';
-import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';

@@ -1,7 +1,7 @@
 import { signUserObject } from '../../sdk/data/users/signing';
 import { buildAnchorDocument } from '../../sdk/identity/anchor-document';
+import type { AnchorOutcome } from '../../sdk/identity/anchor-hooks';
 import type { AnchorRef } from '../../sdk/identity/anchors';
-import type { AnchorOutcome } from '../../sdk/key-resolution/anchor-hooks';
 import { handOversOf } from '../../sdk/key-resolution/succession';
 import type { Identity } from './people';
 

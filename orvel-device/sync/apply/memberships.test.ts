@@ -8,7 +8,7 @@ import {
 } from '../../../sdk/data/groups/members';
 import { resignGroupAuthority } from '../../../sdk/data/groups/re-sign';
 import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
-import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../../../sdk/identity/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../../test/support/anchors';

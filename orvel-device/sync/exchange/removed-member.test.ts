@@ -7,7 +7,7 @@ import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { Notifications } from '../../../sdk/data/notifications/notifications';
 import { Users } from '../../../sdk/data/users/users';
-import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../../../sdk/identity/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../../test/support/anchors';

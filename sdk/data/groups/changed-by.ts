@@ -14,10 +14,8 @@ import { followerOf } from '../authority/followers';
 import { leadersOf } from '../authority/leaders';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
-import { isRecoveredKey } from '../key-resolutions';
 import { timeOfChangeTo } from '../signing/signed-after';
-import { isContact } from '../users/contacts';
-import { keySucceeds } from '../users/signing';
+import { MemberKeys } from './member-keys';
 import type { MembershipChange } from './members';
 import { isOver } from './membership';
 import { type GroupMember, latestOfEach, signedMembershipIn } from './signed-membership';
@@ -123,8 +121,8 @@ export async function gainsNothing(group: DataContext, change: MembershipChange)
 
 /** Who has which role now, and who would once the signed-in user has said more. */
 class Forecast {
-  readonly #personal: DataContext;
   readonly #authority: GroupAuthority;
+  readonly #keys: MemberKeys;
   readonly #ownId: string;
   readonly #ownKey: string;
   readonly #settlement: Settlement;
@@ -133,9 +131,7 @@ class Forecast {
   /** Of a member, as it came, also what its signers have replaced since. */
   readonly #firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>;
   readonly #leaders: Roles;
-  readonly #leaderKeys: ReadonlySet<string>;
   #laterLeaders: Roles;
-  #laterLeaderKeys: ReadonlySet<string>;
   /** Of those of whom the user says something. */
   readonly #laterByUserId = new Map<string, readonly MembershipVersion[]>();
 
@@ -173,7 +169,7 @@ class Forecast {
   }
 
   private constructor(
-    { userContext }: DataContext,
+    group: DataContext,
     authority: GroupAuthority,
     ownKey: string,
     settlement: Settlement,
@@ -182,17 +178,15 @@ class Forecast {
     firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>,
   ) {
     this.#authority = authority;
-    this.#personal = userContext.userDataContext;
-    this.#ownId = userContext.userId;
+    this.#keys = new MemberKeys(group, authority);
+    this.#ownId = group.userContext.userId;
     this.#ownKey = ownKey;
     this.#settlement = settlement;
     this.#rowsByUserId = rowsByUserId;
     this.#versionsByUserId = versionsByUserId;
     this.#firstSaidOf = firstSaidOf;
     this.#leaders = leadersOf(authority.founderKey, [...versionsByUserId.values()]);
-    this.#leaderKeys = this.#keysOf(this.#leaders);
     this.#laterLeaders = this.#leaders;
-    this.#laterLeaderKeys = this.#leaderKeys;
   }
 
   gainsNothingBy(change: MembershipChange): boolean {
@@ -240,7 +234,8 @@ class Forecast {
   async compare(): Promise<Pick<Changes, 'endsOwnRole' | 'removed'> & { found: FoundMember[] }> {
     const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
     this.#laterLeaders = leadersOf(this.#authority.founderKey, [...later.values()]);
-    this.#laterLeaderKeys = this.#keysOf(this.#laterLeaders);
+    const leaderKeys = this.#keys.ofLeaders(this.#leaders);
+    const laterLeaderKeys = this.#keys.ofLeaders(this.#laterLeaders);
     const found: FoundMember[] = [];
     const removed: RemovedMember[] = [];
     let endsOwnRole = false;
@@ -257,7 +252,12 @@ class Forecast {
         endsOwnRole = roleIn(left) < roleIn(before); // nobody signs for themselves
         continue;
       }
-      const key = await this.#keyOf(userId, counted, countedLater);
+      const first = () => this.#firstSaidOf(userId);
+      const said = { userId, latest: versions, counted, countedLater, first };
+      const key = await this.#keys.keyOf(said, {
+        leaders: leaderKeys,
+        laterLeaders: laterLeaderKeys,
+      });
       const isLasting = this.#isLasting(counted, countedLater);
       const hasOtherKey = before && !isOver(before) && key !== before.key;
       if (before !== left || hasOtherKey || !isLasting) {
@@ -317,58 +317,6 @@ class Forecast {
     return [...this.#leaders].filter(isFormer).map(([key]) => key);
   }
 
-  /**
-   * The key that a member has, as far as anybody but those who go can tell. These may have put one of their own in its
-   * place, to read on under that name, and whoever has changed the role since has left the key that they saw. So a key
-   * rests on whoever named it first. If all rest on those who go, the first counts, and none if others had removed the
-   * member after that. Only of a contact, or by the anchors, does the user know better: what else is on record of somebody
-   * may come from the group.
-   */
-  async #keyOf(
-    userId: string,
-    counted: readonly MembershipVersion[],
-    countedLater: readonly MembershipVersion[],
-  ): Promise<string | undefined> {
-    const latest = counted.at(-1)?.key;
-    // Their last word may count for nothing, and have replaced the one by which they had named a key.
-    const hasSpoken = (this.#versionsByUserId.get(userId) ?? []).some(
-      ({ signingKey }) =>
-        this.#leaderKeys.has(signingKey) && !this.#laterLeaderKeys.has(signingKey),
-    );
-    if (!hasSpoken && counted.every((word) => countedLater.includes(word))) return latest;
-    const firstSaid = await this.#firstSaidOf(userId);
-    const byLeaders = firstSaid.filter(({ signingKey }) => this.#leaderKeys.has(signingKey));
-    const grants = [...byLeaders, ...countedLater].filter(makesMember);
-    const restsOnOthers = ({ key }: MembershipVersion) => {
-      const first = grants.find((grant) => grant.key === key);
-      return first !== undefined && this.#laterLeaderKeys.has(first.signingKey);
-    };
-    const key = (grants.findLast(restsOnOthers) ?? grants[0])?.key ?? latest;
-    if (key === latest) return key;
-    if (latest && (await this.#isKnownUnder(latest, userId))) return latest;
-    const left = countedLater.at(-1);
-    return left && isOver(left) ? undefined : key;
-  }
-
-  /** With those that they have replaced. */
-  #keysOf(leaders: Roles): ReadonlySet<string> {
-    const { signersByKey, users } = this.#authority;
-    const keys = [...leaders.keys()].flatMap((key) => {
-      const profile = users.get(signersByKey.get(key)?.signer ?? '');
-      const former = profile?.keySuccession?.map(({ publicKey }) => publicKey) ?? [];
-      return [key, ...former.filter((other) => profile && keySucceeds(profile, other))];
-    });
-    return new Set(keys);
-  }
-
-  /** Whether it is the key of a contact, or the anchors have confirmed that the user had lost the one before. */
-  async #isKnownUnder(key: string, userId: string): Promise<boolean> {
-    const record = this.#authority.userRows.get(userId)?.record;
-    if (record && keySucceeds(record, key) && (await isContact(this.#personal, record)))
-      return true;
-    return isRecoveredKey({ dataContext: this.#personal, userId, presentedKey: key });
-  }
-
   #changed(
     row: GroupMember,
     key: string | undefined,
@@ -423,10 +371,6 @@ function asSigned(rows: readonly GroupMember[], authority: GroupAuthority) {
 /** Earliest first. Of those with one date, the lower role counts. */
 function compareSignedAt(a: Said, b: Said): number {
   return a.signedAt - b.signedAt || roleIn(b) - roleIn(a);
-}
-
-function makesMember(word: MembershipVersion): boolean {
-  return !isOver(word) && !!word.key;
 }
 
 function roleIn(version: Said | undefined): GroupMemberRole {

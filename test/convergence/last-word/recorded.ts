@@ -18,4 +18,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'role 4320 0 0 5, meet 1440 1 2 966, brokenOff 2880 4 5 327, role 3 5 3 78, brokenOff 180 2 0 865, guest 3 1 4 399, role 120 4 1 94',
   'in which somebody withdraws a release and invites a guest, and loses all devices before another has read them':
     'release 2 0 5 994, meet 57600 0 1 515, withdraw 60 1 1 34, role 4320 3 5 1, meet 1440 1 3 608, release 60 1 1 431, recovery 86400 5 0 357, withdraw 180 5 2 476, role 57600 5 4 823, role 1440 0 3 31, recovery 2880 5 3 804',
+  'in which two lose all devices in turn, and the second had let the first in again':
+    'recovery 1 4 0 835, meet 57600 5 0 625, recovery 86400 3 0 285',
 };

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { importGroupApproval } from '../../../sdk/group-approval/import-approval';
-import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher } from '../../../sdk/identity/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../support/anchors';

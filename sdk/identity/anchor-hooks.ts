@@ -1,6 +1,6 @@
-import type { AnchorDocument } from '../identity/anchor-document';
-import type { AnchorRef } from '../identity/anchors';
-import type { SignedKeyContest } from '../identity/key-contest';
+import type { AnchorDocument } from './anchor-document';
+import type { AnchorRef } from './anchors';
+import type { SignedKeyContest } from './key-contest';
 
 /** What one anchor says about one user. An anchor that cannot answer abstains. */
 export type AnchorOutcome =

@@ -1,8 +1,8 @@
 import type { KeyResolution } from '../data/key-resolutions';
-import type { AnchorDocument } from '../identity/anchor-document';
-import { type AnchorRef, sameAnchorList } from '../identity/anchors';
-import { findSuccession } from '../identity/key-succession';
+import type { AnchorDocument } from './anchor-document';
 import type { AnchorOutcome } from './anchor-hooks';
+import { type AnchorRef, sameAnchorList } from './anchors';
+import { findSuccession } from './key-succession';
 
 /** The longest time for which a verdict is reused. An anchor may ask for less. */
 export const ANCHOR_CACHE_MS = 60_000;

@@ -1,0 +1,120 @@
+import type { DataContext } from '../../context/data-context';
+import { anchorsToAsk, askAnchors } from '../../identity/anchor-hooks';
+import { resolvePresentedKey } from '../../identity/anchor-verdicts';
+import type { MembershipVersion, Roles } from '../authority/counted-memberships';
+import { authorityTables } from '../authority/tables';
+import type { GroupAuthority } from '../authority/types';
+import { isRecoveredKey } from '../key-resolutions';
+import { isContact } from '../users/contacts';
+import { hasSignedUserAnchors, keySucceeds } from '../users/signing';
+import { isOver } from './membership';
+import { versionsSourceOf } from './versions-source';
+
+/** What was said of one member. */
+export interface SaidOfMember {
+  readonly userId: string;
+  /** By everybody last, whether it counts or not. */
+  readonly latest: readonly MembershipVersion[];
+  readonly counted: readonly MembershipVersion[];
+  /** What still counts without those who go. */
+  readonly countedLater: readonly MembershipVersion[];
+  /** As it came, also what its signers have replaced since. */
+  first(): Promise<readonly MembershipVersion[]>;
+}
+
+/** Who leads now, and who will without those who go. */
+export interface ChangeOfLeaders {
+  readonly leaders: ReadonlySet<string>;
+  readonly laterLeaders: ReadonlySet<string>;
+}
+
+/** Each costs a round of the anchors, and whoever goes may have made up hundreds of members, with anchors that are slow. */
+const MAX_ASKED = 10;
+
+/**
+ * Which key a member has, as far as anybody but those who go can tell. These may have put one of their own in its place, to
+ * read on under that name, and whoever has changed the role since has left the key that they saw.
+ */
+export class MemberKeys {
+  readonly #group: DataContext;
+  readonly #authority: GroupAuthority;
+  readonly #answers = new Map<string, Promise<boolean>>();
+
+  constructor(group: DataContext, authority: GroupAuthority) {
+    this.#group = group;
+    this.#authority = authority;
+  }
+
+  /** Those of these leaders, with the ones that they have replaced. */
+  ofLeaders(leaders: Roles): ReadonlySet<string> {
+    const { signersByKey, users } = this.#authority;
+    const keys = [...leaders.keys()].flatMap((key) => {
+      const profile = users.get(signersByKey.get(key)?.signer ?? '');
+      const former = profile?.keySuccession?.map(({ publicKey }) => publicKey) ?? [];
+      return [key, ...former.filter((other) => profile && keySucceeds(profile, other))];
+    });
+    return new Set(keys);
+  }
+
+  /**
+   * A key rests on whoever named it first. If all rest on those who go, the first counts, and none if others had removed the
+   * member after that.
+   */
+  async keyOf(
+    { userId, latest, counted, countedLater, first }: SaidOfMember,
+    { leaders, laterLeaders }: ChangeOfLeaders,
+  ): Promise<string | undefined> {
+    const present = counted.at(-1)?.key;
+    // Their last word may count for nothing, and have replaced the one by which they had named a key.
+    const isOfThoseWhoGo = ({ signingKey }: MembershipVersion) =>
+      leaders.has(signingKey) && !laterLeaders.has(signingKey);
+    const isUnchanged = counted.every((word) => countedLater.includes(word));
+    if (isUnchanged && !latest.some(isOfThoseWhoGo)) return present;
+    const byLeaders = (await first()).filter(({ signingKey }) => leaders.has(signingKey));
+    const grants = [...byLeaders, ...countedLater].filter((word) => !isOver(word) && !!word.key);
+    const restsOnOthers = ({ key }: MembershipVersion) => {
+      const named = grants.find((grant) => grant.key === key);
+      return named !== undefined && laterLeaders.has(named.signingKey);
+    };
+    const key = (grants.findLast(restsOnOthers) ?? grants[0])?.key ?? present;
+    if (key === present) return key;
+    if (present && (await this.#isKnownUnder(present, userId, key))) return present;
+    const left = countedLater.at(-1);
+    return left && isOver(left) ? undefined : key;
+  }
+
+  /** What else is on record of somebody may come from the group, and so from those who go. */
+  async #isKnownUnder(key: string, userId: string, formerKey?: string): Promise<boolean> {
+    const personal = this.#group.userContext.userDataContext;
+    const record = this.#authority.userRows.get(userId)?.record;
+    if (record && keySucceeds(record, key) && (await isContact(personal, record))) return true;
+    if (await isRecoveredKey({ dataContext: personal, userId, presentedKey: key })) return true;
+    return formerKey !== undefined && this.#isListedFor(userId, formerKey, key);
+  }
+
+  /** Whether the anchors that the member had chosen under the former key list the other now. */
+  #isListedFor(userId: string, formerKey: string, key: string): Promise<boolean> {
+    const question = [userId, formerKey, key].join();
+    const known = this.#answers.get(question);
+    if (known || this.#answers.size >= MAX_ASKED) return known ?? Promise.resolve(false);
+    const answer = this.#askAnchors(userId, formerKey, key);
+    this.#answers.set(question, answer);
+    return answer;
+  }
+
+  async #askAnchors(userId: string, formerKey: string, key: string): Promise<boolean> {
+    const source = versionsSourceOf(authorityTables(this.#group).users);
+    const profiles = (await source?.getFirstVersions([userId], [formerKey])) ?? [];
+    const former = profiles.findLast(
+      (profile) => profile.publicKey === formerKey && hasSignedUserAnchors(profile),
+    );
+    if (!former) return false;
+    const { state } = resolvePresentedKey({
+      userId,
+      recordPublicKey: formerKey,
+      presentedPublicKey: key,
+      outcomes: await askAnchors(anchorsToAsk(former), userId),
+    });
+    return state === 'confirmed-recovery' || state === 'confirmed-rotation';
+  }
+}
