@@ -1,18 +1,26 @@
 import { nextTurn } from '../../sdk/util/timers';
 import { HELD } from './change-log';
-import { MEMBERS_TABLE } from './table-kinds';
+import { MEMBERS_TABLE, USERS_TABLE } from './table-kinds';
 import type { TrackedStore } from './tracked-store';
 
 const KEPT_HISTORY_MS = 14 * 24 * 3_600_000;
 const DELETES_AT_ONCE = 150;
 
+const publicKeyIn = (value: string) =>
+  `iif(json_valid(${value}), ${value} ->> '$.publicKey', NULL)`;
+
 /**
  * A removed package is put back from the last version of its row, which nothing else holds. What was said of a member
- * tells for how long others had let them in, also when we hear of those years later.
+ * tells for how long others had let them in, also when we hear of those years later. The profile of a lost key names the
+ * anchors that know whether a later one is the same person's.
  */
 const IS_KEPT = `tableName = '${MEMBERS_TABLE}' OR tableName = 'Packages' AND recordId IN
   (SELECT recordId FROM ChangeTrackingV2
-    WHERE tableName = 'Packages' AND supersededAt IS NULL AND op = 'delete')`;
+    WHERE tableName = 'Packages' AND supersededAt IS NULL AND op = 'delete')
+  OR tableName = '${USERS_TABLE}' AND value IS NOT NULL AND ${publicKeyIn('value')} IS NOT
+    (SELECT ${publicKeyIn('present.value')} FROM ChangeTrackingV2 AS present
+      WHERE present.tableName = '${USERS_TABLE}' AND present.recordId = ChangeTrackingV2.recordId
+        AND present.path = '/' AND present.supersededAt IS NULL)`;
 
 /**
  * Others still have it active, since what has replaced it did not leave this device. With the plus, SQLite looks among

@@ -174,6 +174,7 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
     };
     hour++;
     if (isMosGuest) await tell(dan);
+    await Users(a.dataContext).save({ ...dan.user }); // as they have opened the group
     for (let at = 0; at < saidBefore; at++) await tell(dan, Date.now() - 2000 + at);
     await tell(thief, Date.now() - 1000); // as if it had been said before
     hour++;

@@ -78,13 +78,13 @@ export class MemberKeys {
     };
     const key = (grants.findLast(restsOnOthers) ?? grants[0])?.key ?? present;
     if (key === present) return key;
-    if (present && (await this.#isKnownUnder(present, userId, key))) return present;
+    if (present && (await this.#isTheirs(present, userId, key))) return present;
     const left = countedLater.at(-1);
     return left && isOver(left) ? undefined : key;
   }
 
   /** What else is on record of somebody may come from the group, and so from those who go. */
-  async #isKnownUnder(key: string, userId: string, formerKey?: string): Promise<boolean> {
+  async #isTheirs(key: string, userId: string, formerKey?: string): Promise<boolean> {
     const personal = this.#group.userContext.userDataContext;
     const record = this.#authority.userRows.get(userId)?.record;
     if (record && keySucceeds(record, key) && (await isContact(personal, record))) return true;
@@ -92,7 +92,10 @@ export class MemberKeys {
     return formerKey !== undefined && this.#isListedFor(userId, formerKey, key);
   }
 
-  /** Whether the anchors that the member had chosen under the former key list the other now. */
+  /**
+   * Whether the anchors that the member had chosen under the former key list the other now. On a device that has come later
+   * nobody was ever seen under that one.
+   */
   #isListedFor(userId: string, formerKey: string, key: string): Promise<boolean> {
     const question = [userId, formerKey, key].join();
     const known = this.#answers.get(question);
@@ -105,9 +108,9 @@ export class MemberKeys {
   async #askAnchors(userId: string, formerKey: string, key: string): Promise<boolean> {
     const source = versionsSourceOf(authorityTables(this.#group).users);
     const profiles = (await source?.getFirstVersions([userId], [formerKey])) ?? [];
-    const former = profiles.findLast(
-      (profile) => profile.publicKey === formerKey && hasSignedUserAnchors(profile),
-    );
+    const formerProfiles = profiles.filter(({ publicKey }) => publicKey === formerKey);
+    if (formerProfiles.length === 0) return true;
+    const former = formerProfiles.findLast(hasSignedUserAnchors);
     if (!former) return false;
     const { state } = resolvePresentedKey({
       userId,

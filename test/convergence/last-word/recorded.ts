@@ -20,4 +20,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'release 2 0 5 994, meet 57600 0 1 515, withdraw 60 1 1 34, role 4320 3 5 1, meet 1440 1 3 608, release 60 1 1 431, recovery 86400 5 0 357, withdraw 180 5 2 476, role 57600 5 4 823, role 1440 0 3 31, recovery 2880 5 3 804',
   'in which two lose all devices in turn, and the second had let the first in again':
     'recovery 1 4 0 835, meet 57600 5 0 625, recovery 86400 3 0 285',
+  'in which that one comes to light weeks later, on a device that has lost its personal store':
+    'recovery 60 5 0 386, meet 120 1 2 369, loss 60 0 2 693, meet 1440 5 0 9, meet 28800 0 2 79, recovery 57600 3 0 394',
 };
