@@ -28,6 +28,14 @@ export interface ConnectionPlan {
   coverage: StoreCoverage[];
 }
 
+/**
+ * Whom a device counts for: one person can have any number, all of which may take what is written and pass nothing on. Each
+ * of the user's own counts for itself.
+ */
+export function personOf(device: KnownDevice, localDevice: PlanInput['localDevice']): string {
+  return device.userId === localDevice.userId ? deviceKeyOf(device) : device.userId;
+}
+
 /** Whom to dial now. Every store gets its two connections before any gets more. */
 export function planConnections(input: PlanInput): ConnectionPlan {
   const { localDevice, stores, stateOf, sharersOf, freeSlots } = input;
@@ -36,10 +44,8 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     if (toDial.size < slots) toDial.add(device);
     return toDial.has(device);
   };
-  // One person can have any number of devices, all of which may take what is written and pass nothing on.
-  const personOf = (device: KnownDevice) =>
-    device.userId === localDevice.userId ? deviceKeyOf(device) : device.userId;
-  const peopleAmong = (devices: readonly KnownDevice[]) => new Set(devices.map(personOf));
+  const peopleAmong = (devices: readonly KnownDevice[]) =>
+    new Set(devices.map((device) => personOf(device, localDevice)));
   const cover = (storeId: string, devices: readonly KnownDevice[]) => {
     const sharers = sharersOf(storeId);
     const connected = devices.filter((device) => sharers.includes(deviceKeyOf(device)));
@@ -55,8 +61,9 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     const picks: KnownDevice[] = [];
     for (const device of due) {
       if (people.size >= wantedPeople) break;
-      if (!people.has(personOf(device))) picks.push(device);
-      people.add(personOf(device));
+      const person = personOf(device, localDevice);
+      if (!people.has(person)) picks.push(device);
+      people.add(person);
     }
     const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
     const missing = wanted - connected.length - underWay.length - picks.length;
