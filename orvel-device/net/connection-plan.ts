@@ -56,19 +56,19 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     const due = devices
       .filter((device) => !toDial.has(device) && stateOf(device).phase === 'due')
       .sort((a, b) => stateOf(a).failures - stateOf(b).failures);
-    const wantedPeople = Math.min(CONNECTIONS_PER_STORE, peopleAmong(devices).size);
-    const people = peopleAmong([...connected, ...underWay]);
-    const picks: KnownDevice[] = [];
-    for (const device of due) {
-      if (people.size >= wantedPeople) break;
-      const person = personOf(device, localDevice);
-      if (!people.has(person)) picks.push(device);
-      people.add(person);
-    }
     const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
-    const missing = wanted - connected.length - underWay.length - picks.length;
-    const spare = due.filter((device) => !picks.includes(device));
-    picks.push(...spare.slice(0, Math.max(0, missing)));
+    const wantedPeople = Math.min(CONNECTIONS_PER_STORE, peopleAmong(devices).size);
+    const picks: KnownDevice[] = [];
+    for (;;) {
+      const links = [...connected, ...underWay, ...picks];
+      const people = peopleAmong(links);
+      const ofSomebodyElse = due.find((device) => !people.has(personOf(device, localDevice)));
+      const another = due.find((device) => !picks.includes(device));
+      const pick =
+        (people.size < wantedPeople && ofSomebodyElse) || (links.length < wanted && another);
+      if (!pick) break;
+      picks.push(pick);
+    }
     // Both ends make room for a store that is in touch with nobody. Waiting for a slot, full ones never met.
     const isAlone = connected.length + underWay.length === 0;
     const slots = isAlone ? Math.max(freeSlots, 1) : freeSlots;
