@@ -6,7 +6,7 @@ import { addSignatureToObject, signObjectWithSecretKey } from '../../sdk/crypto/
 import { Files } from '../../sdk/data/files/files-table';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
-import { Packages } from '../../sdk/data/packages/packages';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { releaseIdOf } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
@@ -40,6 +40,10 @@ interface Story {
   readonly isSigned?: boolean;
   /** Whom they name then, whoever has made them. */
   readonly named?: 'Ben';
+  /** Then he has added the app's row before, which an Admin has approved. */
+  readonly isAddedByHim?: boolean;
+  /** Then his device passes on what the author releases, as their devices do. */
+  readonly isPassedOn?: boolean;
   readonly isDraft?: boolean;
   /** Then the app's row is in the name of Ann, whose device has followed an update. */
   readonly isUpdated?: boolean;
@@ -60,6 +64,22 @@ const STORIES: [what: string, runs: string | undefined, story: Story][] = [
   ['only a draft of it is there', undefined, { isDraft: true }],
   ['he was a Writer', '1.0.0', { putInBy: 'Ann', role: Writer, isSigned: true }],
   ['his releases name another Admin', '1.0.0', { isSigned: true, named: 'Ben' }],
+  [
+    'the same, and he was a Writer',
+    '1.0.0',
+    { putInBy: 'Ann', role: Writer, isSigned: true, named: 'Ben' },
+  ],
+  ['he was a Reader, and they name nobody', '1.0.0', { putInBy: 'Ann', role: Reader }],
+  [
+    'he was a Writer who had added it, and has others release it',
+    '1.0.0',
+    { author: 'Ben', putInBy: 'Ann', role: Writer, isAddedByHim: true },
+  ],
+  [
+    'he has only passed on what another Admin has written',
+    '2.0.0',
+    { author: 'Ben', putInBy: 'Ann', isSigned: true, isPassedOn: true },
+  ],
   ['another Admin has written it', '2.0.0', { author: 'Ben', isSigned: true }],
   ['his device has only updated it', '2.0.0', { author: 'Ben', putInBy: 'Ben', isFollowed: true }],
   ['he has had nothing to do with it', '2.0.0', { author: 'Ben', putInBy: 'Ben' }],
@@ -80,7 +100,17 @@ for (const [what, runs, story] of STORIES) {
     const author = story.author === 'Ben' ? ben : mo;
     const elsewhere = await foundGroup(author, 'Cooking');
     const elsewhereAtAnn = await joinGroup(elsewhere, ann, Reader);
+    const chess = await foundGroup(mo, 'Chess');
+    const chessAtAnn = await joinGroup(chess, ann, Reader);
     const [packageId, keys] = [newid(), newKeys()];
+    // Ann runs the app there too, where nobody was removed, so it could go on from there.
+    const club = await foundGroup(ann, 'Club');
+    const following = {
+      packageId,
+      publishPublicKey: keys.publicKey,
+      versionFollowRange: 'latest',
+    } as const;
+    await Packages(club).signAndSave(packageRow(following));
 
     async function release(store: DataContext, version: string): Promise<PackageVersion> {
       const stored = await storeVersion(store, packageId, { version });
@@ -106,8 +136,16 @@ for (const [what, runs, story] of STORIES) {
       return (await PackageVersions(team).get(activePackageVersionId))?.version;
     }
     async function runningAfter(version: string): Promise<string | undefined> {
-      await bring(elsewhere, elsewhereAtAnn, await release(elsewhere, version));
-      await discoverAndPropagateVersions(ann.userContext);
+      const released = await release(elsewhere, version);
+      if (story.isPassedOn) {
+        const { history: _, ...copy } = released;
+        await bring(elsewhere, chess, await PackageVersions(chess).signAndSave(copy));
+        await bring(chess, chessAtAnn, (await PackageVersions(chess).get(copy.packageVersionId))!);
+      }
+      await bring(elsewhere, elsewhereAtAnn, released);
+      for (const _start of ['first', 'second']) await discoverAndPropagateVersions(ann.userContext);
+      const { activePackageVersionId: atClub = '' } = (await Packages(club).get(packageId))!;
+      assert.equal((await PackageVersions(club).get(atClub))?.version, version);
       return running();
     }
 
@@ -115,13 +153,13 @@ for (const [what, runs, story] of STORIES) {
     const first = story.isDraft
       ? await storeVersion(store, packageId, { versionTag: 'dev' })
       : await release(store, '1.0.0');
+    if (story.isAddedByHim) {
+      const added = { ...packageRow(following), signedContextId: team.dataContextId, signedAt: 1 };
+      await Packages(team).save(addSignatureToObject(added, mo.keys.secretKey) as Package);
+    }
+    const activePackageVersionId = first.packageVersionId;
     const row = await Packages(store).signAndSave(
-      packageRow({
-        packageId,
-        publishPublicKey: keys.publicKey,
-        versionFollowRange: 'latest',
-        activePackageVersionId: first.packageVersionId,
-      }),
+      packageRow({ ...following, activePackageVersionId }),
     );
     if (store !== team) {
       await bring(store, team, first);

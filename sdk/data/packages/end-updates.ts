@@ -16,7 +16,7 @@ import { releaseIdOf } from './version-rules';
 import { type PackageVersion, PackageVersions } from './versions';
 
 interface EndOfUpdates {
-  /** Then an app that they have added or chosen counts as theirs, unless another Admin has released it. */
+  /** Then an app that they have chosen counts as theirs too, unless another Admin has released it. */
   readonly isForChosen?: boolean;
   /** Without the user's, it yields to whatever others have chosen since. */
   readonly decision?: SaveOptions;
@@ -59,11 +59,15 @@ export async function endUpdatesBy(
     const releases = versions.filter(
       (version) => verifyPackageAuthorSignature(version, publishPublicKey).valid,
     );
+    // Whoever adds an app from its source has its key. Only then does the row select nothing.
+    const isAddition = (said: Package) =>
+      !said.activePackageVersionId && said.publishPublicKey === publishPublicKey;
     const isTheirs =
       releases.some((release) => names(release, userIds)) ||
-      (isForChosen &&
-        !releases.some((release) => isReleasedBy(adminKeys, release)) &&
-        decisionsAmong(await pastVersionsOf(packages, packageId)).some(isTheirWord));
+      (!releases.some((release) => isReleasedBy(adminKeys, release)) &&
+        decisionsAmong(await pastVersionsOf(packages, packageId)).some(
+          (said) => (isForChosen || isAddition(said)) && isTheirWord(said),
+        ));
     if (!isTheirs) continue;
     const kept: Package = {
       ...approved,
@@ -97,7 +101,7 @@ function names({ createdBy, history = [] }: PackageVersion, userIds: readonly st
 }
 
 /** Whether one of them has released this very build: its id follows from that. */
-function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): boolean {
+export function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): boolean {
   const { packageVersionId, history = [] } = release;
   const isSigned = ({ signature, ...event }: (typeof history)[number]) => {
     const key = keysByUserId.get(event.by);
@@ -108,7 +112,9 @@ function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): bool
 }
 
 /** Without what a device has signed by itself, as it followed an update. */
-function decisionsAmong(versions: readonly Package[]): readonly Package[] {
+export function decisionsAmong<Signed extends Pick<Package, 'signedAt'>>(
+  versions: readonly Signed[],
+): readonly Signed[] {
   return versions.filter((later) => !versions.some((earlier) => isRenewalOf(earlier, later)));
 }
 
