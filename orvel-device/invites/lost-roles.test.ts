@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
-import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { GroupMembers, membershipFilter, membershipOf } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { ASKED } from '../../sdk/orm/unasked';
@@ -17,11 +17,13 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  signedMembership,
 } from '../../test/support/people';
-import { converge } from '../../test/support/synced-stores';
+import { converge, membershipChange } from '../../test/support/synced-stores';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { rolesLostSince } from './lost-roles';
 import { announceMembershipNews } from './membership-news';
+import { tidyInvites } from './upkeep';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 /** A decision may be dated some milliseconds ahead, so that it follows no other by chance. */
@@ -106,4 +108,40 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
     lost.map(({ userId }) => userId),
     [bob.userId],
   );
+});
+
+test('an open link undoes no decision of another Admin of which its maker had yet to hear', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const context = inviteContextOf(ann);
+  for (const [role, left] of [
+    [None, [None, None]],
+    [Reader, [Writer, None]],
+    [Writer, [Writer, None]],
+    [Admin, [Admin, Writer]],
+  ] as const) {
+    const group = await foundGroup(ann, 'Team');
+    const groupId = group.dataContextId;
+    const bens = await joinGroup(group, ben, Admin);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    const [hal, zoe] = [newIdentity('Hal'), newIdentity('Zoe')];
+    await addMember(bens, hal, role || Reader);
+    if (role === None) await GroupMembers(bens).delete((await membershipOf(bens, hal.userId))!);
+    const byHal = signedMembership(groupId, hal, zoe, Writer);
+    await b.receive([membershipChange(byHal)], hal.user);
+    await delay(MOMENT_MS);
+
+    const terms = { groupId, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+    const { token } = await issueGroupLink(context, terms);
+    await askByLink(context, token, hal);
+    const rolesIn = ({ dataContext }: typeof a) =>
+      Promise.all([hal, zoe].map(({ userId }) => GroupMembers(dataContext).roleOf(userId)));
+    assert.deepEqual(await rolesIn(a), [Writer, None]);
+    for (let round = 0; round < 2; round++) {
+      await converge(a, b);
+      await tidyInvites(context);
+    }
+    await converge(a, b);
+    assert.deepEqual([await rolesIn(a), await rolesIn(b)], [left, left]);
+  }
 });

@@ -2,7 +2,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { endOfInvite, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import { endOfInvite, isEndOfInvite, isOver, isRemoval } from '../../sdk/data/groups/membership';
 import {
   isTakenBack,
   type MembershipHistory,
@@ -20,9 +20,10 @@ import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { groupBy } from '../../sdk/util/group-by';
+import { idTime } from '../../sdk/util/ids';
 import { trackedStoreOf } from '../store/past-versions';
 import type { TrackedStore } from '../store/tracked-store';
-import { MembershipVersions } from '../sync/apply/membership-versions';
+import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
 import { hasWorkedOnSince, type KnownMembership, readMembership } from './known-membership';
@@ -138,7 +139,9 @@ async function takeBack({
   if (standing !== own) await members.signBeneath(own.version, said, writtenAt);
   else {
     const { deleted: _, ...grant } = member;
-    await members.signAndSave({ ...grant, ...said }, { writtenAt });
+    // Nobody is made an Admin: what they had said counts again, as if there had been no invite.
+    const isSettled = role > present;
+    await members.signAndSave({ ...grant, ...said }, { writtenAt, isSettled });
   }
 }
 
@@ -186,6 +189,8 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     const admins = [...signersByKey].filter(
       ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
     );
+    const me = await userContext.getMe();
+    const adminKeys = new Set(admins.map(([key]) => key).filter((key) => key !== me?.publicKey));
     // The user may have approved them on another device, of which the one that refused had yet to hear.
     const refused = await rows.table.list({
       groupId,
@@ -200,6 +205,11 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
       ...refused.flatMap((it) => (it.grantedAt ? { ...it, createdAt: it.grantedAt } : [])),
     ];
     const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
+    const admitted = await rows.table.list({
+      ...{ groupId, direction: 'in', mode: 'open', status: 'accepted' },
+      grantedAt: { $exists: true },
+    });
+    const admittedByUserId = groupBy(admitted, ({ counterpart }) => counterpart?.userId);
     const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
     const known = [...admins.map(([key]) => key), ...answers].join();
     const before = latestLooks.get(store);
@@ -207,10 +217,16 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     latestLooks.set(store, { known, settled });
     const { byUserId } = await MembershipVersions.of(store);
     for (const [userId, versions] of [...byUserId]) {
-      const invites = invitesByUserId.get(userId) ?? [];
+      const invites = [...(invitesByUserId.get(userId) ?? [])];
       const isSettled =
         versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite);
       if (isSettled || settled.has(versions)) continue;
+      const byOthers = versions.filter(({ signingKey }) => adminKeys.has(signingKey));
+      for (const request of admittedByUserId.get(userId) ?? []) {
+        if (!isOverruled(request, byOthers, store)) continue;
+        const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
+        invites.push({ ...revoked, createdAt: request.grantedAt! });
+      }
       const membership = await readMembership(userContext, groupId, userId);
       if (membership) {
         await settle(context, membership, invites).catch((error) =>
@@ -220,6 +236,24 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
       settled.add(versions);
     }
   }
+}
+
+/**
+ * An open link decides on nobody. So what another Admin had said before of somebody who came by it stands, once this device
+ * has heard of that: a removal, or a higher role.
+ */
+function isOverruled(
+  { resolvedAt, role = GroupMemberRole.None }: Invite,
+  byOthers: readonly SignedVersion[],
+  { log }: TrackedStore,
+): boolean {
+  const letInAt = Number(resolvedAt);
+  return byOthers.some(
+    (word) =>
+      (isRemoval(word) || (!isOver(word) && word.role > role)) &&
+      idTime(word.changeId) < letInAt &&
+      log.signedRowCameAt(word.changeId) > letInAt,
+  );
 }
 
 /** Whoever had a lower role before such a request has that again, unless somebody has given them another since. */
