@@ -9,6 +9,7 @@ import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
+import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
@@ -235,7 +236,10 @@ async function joinByHeldApproval(context: InviteContext, row: Invite): Promise<
 }
 
 /** The row holds the box as it came, so the group's secret key is stored only sealed. */
-async function readHeldApproval(context: InviteContext, { payload }: Invite) {
+export async function readHeldApproval(
+  context: InviteContext,
+  { payload }: Invite,
+): Promise<GroupApproval> {
   if (!payload) throw new Error('Invite holds no group approval');
   const { userId } = context.localDevice;
   const envelope = { v: ORVEL_INVITE_VERSION, to: userId, box: payload };

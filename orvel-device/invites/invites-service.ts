@@ -9,8 +9,10 @@ import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/m
 import { isRemoval } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
+import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
+import { Throttle } from '../../sdk/util/throttle';
 import { unrefTimer } from '../../sdk/util/timers';
 import { LetterForOtherDevice, type Mailbox } from '../cloud-client/mailbox';
 import { answerInTurn } from '../mesh/answer-in-turn';
@@ -23,16 +25,18 @@ import type { InviteContext } from './invite-context';
 import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
 import { applyMessage, openMessage, recogniseSender } from './receiving';
+import { renewInvites } from './renewing';
 import {
   decideOpenRequests,
   declineForFormerAdmin,
-  renewInvites,
   revokeInvitesOfRemoved,
   takeEarlyApprovals,
   tidyInvites,
 } from './upkeep';
 
 const UPKEEP_INTERVAL_MS = 60_000;
+// An Admin may remove many people at once, and each invite that names them goes again in every round.
+const RENEWAL_INTERVAL_MS = 1000;
 
 export class InvitesService {
   readonly context: InviteContext;
@@ -61,6 +65,8 @@ export class InvitesService {
   start(): void {
     const { network, rows, userContext } = this.context;
     const upkeep = unrefTimer(setInterval(() => this.#keepUp(), UPKEEP_INTERVAL_MS));
+    const renew = coalesce(() => renewInvites(this.context));
+    const renewals = new Throttle(() => this.#inBackground(renew()), RENEWAL_INTERVAL_MS);
     const changes = rows.table.dataChanged.subscribe(({ op, dataObject: row }) => {
       if (op !== 'delete') this.#inBackground(this.#outbox.send(row));
     });
@@ -74,6 +80,8 @@ export class InvitesService {
       () => clearInterval(upkeep),
       () => changes.unsubscribe(),
       () => memberships.unsubscribe(),
+      () => renewals.dispose(),
+      network.connectionManager.directory.onChanged(() => renewals.request()),
       this.#followRecoveries(),
       this.#heard.onHeard(() => this.#keepUp()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
@@ -89,7 +97,7 @@ export class InvitesService {
       if (await this.#receive(envelope)) return;
       throw new LetterForOtherDevice('The invite cannot be judged yet');
     });
-    this.#inBackground(renewInvites(this.context));
+    renewals.request();
     this.#keepUp();
   }
 

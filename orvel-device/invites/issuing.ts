@@ -189,10 +189,7 @@ export async function revokeAndTell(
   row: Invite,
   options: SaveOptions,
 ): Promise<Invite> {
-  // Signed anew under another key, it waits to be sent once more.
-  const { keySuccession = [] } = (await context.userContext.getMe()) ?? {};
-  const isRenewed = keySuccession.some(({ issuedAt }) => new Date(issuedAt) > row.createdAt);
-  const isKnownToThem = row.deliveryState === 'sent' || Boolean(row.letterNonces) || isRenewed;
+  const isKnownToThem = row.deliveryState === 'sent' || Boolean(row.letterNonces);
   const letter = isKnownToThem ? await declineOf(context, row, REVOKED) : {};
   return context.rows.resolve(row, 'revoked', letter, options);
 }

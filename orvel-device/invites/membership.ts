@@ -23,7 +23,7 @@ import {
   ownKeyFor,
 } from './invite-context';
 
-export interface Admission extends Pick<GroupApprovalRequest, 'writtenAt'> {
+export interface Admission extends Pick<GroupApprovalRequest, 'earlier' | 'writtenAt'> {
   groupId: string;
   role: GroupMemberRole;
   joiner: ConfirmedJoiner;
@@ -137,7 +137,7 @@ export async function isStillMember(
  */
 export async function admit(
   context: InviteContext,
-  { groupId, role, joiner, inviteNonce, writtenAt }: Admission,
+  { groupId, role, joiner, inviteNonce, earlier, writtenAt }: Admission,
 ): Promise<OutgoingMessage & Pick<Invite, 'grantedAt' | 'raise'>> {
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
@@ -154,6 +154,7 @@ export async function admit(
       : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,
+    earlier,
     approverKeys: localDevice.keys,
     approverDeviceId: localDevice.deviceId,
   });

@@ -15,7 +15,7 @@ import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
-import type { GroupApproval } from '../../sdk/group-approval/approval-message';
+import { type GroupApproval, timeOfApproval } from '../../sdk/group-approval/approval-message';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope, verifyInviteSender } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
@@ -33,7 +33,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
-import { approveRequest, isRevoked } from './answering';
+import { approveRequest, isRevoked, readHeldApproval } from './answering';
 import { addContact, isSamePerson, presentIdentityOf } from './contacts';
 import { mayRemovalFall } from './ended-grant';
 import {
@@ -385,8 +385,7 @@ async function takeApproval(
   const approver = row.mode === 'direct' ? sender : await presentIdentityOf(personal, sender);
   if (!isNamedIn(row, approver, received)) return HANDLED;
   if (row.mode === 'direct') {
-    // Its maker has replaced their key since, and has sent it again.
-    const isRenewed = row.status === 'pending' && row.counterpart?.publicKey !== sender.publicKey;
+    const isRenewed = row.status === 'pending' && (await isLaterThanHeld(context, row, received));
     if (isRenewed) await rows.change(row, { counterpart: sender, payload: box }, UNASKED);
     return { reply: row.deliveryState && row.payload };
   }
@@ -421,6 +420,19 @@ async function takeApproval(
     );
   }
   return HANDLED;
+}
+
+/** Its maker has sent it again: see `renewInvites`. The service may bring an earlier one after that. */
+async function isLaterThanHeld(
+  context: InviteContext,
+  row: Invite,
+  { box, message }: ReceivedMessage<GroupApproval>,
+): Promise<boolean> {
+  if (row.groupId !== message.group.groupId) return false;
+  if (row.payload?.fromPublicKey !== box.fromPublicKey) return true; // by the key that they have now
+  // It may be sealed for a key that the user has lost since.
+  const held = await readHeldApproval(context, row).catch(() => undefined);
+  return !held || timeOfApproval(message) > timeOfApproval(held);
 }
 
 async function holdDirectInvite(

@@ -49,7 +49,8 @@ import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { admit } from './membership';
 import { applyMessage, openMessage } from './receiving';
-import { decideOpenRequests, renewInvites, takeEarlyApprovals, tidyInvites } from './upkeep';
+import { renewInvites } from './renewing';
+import { decideOpenRequests, takeEarlyApprovals, tidyInvites } from './upkeep';
 
 test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
   const ann = await openPerson('Ann');

@@ -1,18 +1,16 @@
-import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isRemoval } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isSignedByUser } from '../../sdk/data/users/signing';
-import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
-import { declineOf, type InviteContext, partiesOf } from './invite-context';
+import { declineOf, type InviteContext } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
 import { hasWorkedOnSince } from './known-membership';
-import { ASK_ANOTHER_ADMIN, admit, findOwnGroup, isFormerAdmin, roleOf } from './membership';
+import { ASK_ANOTHER_ADMIN, findOwnGroup, isFormerAdmin, roleOf } from './membership';
 import {
   applyMessage,
   approveIfOpen,
@@ -27,7 +25,7 @@ const KEY_IS_LOST =
   'This person has recovered their account with a new key since. It takes a new invite.';
 
 /** Where it fails, the other invites are still looked after. */
-async function attempt(
+export async function attempt(
   { rows }: InviteContext,
   what: string,
   act: () => Promise<void>,
@@ -226,38 +224,4 @@ export async function takeEarlyApprovals(context: InviteContext): Promise<void> 
       await rows.table.delete(inviteId, UNASKED);
     });
   }
-}
-
-/**
- * Sends the direct invites again that the user's earlier keys have signed: whoever has heard of the present one
- * takes nothing else. Once a start is enough, since every device starts anew under a new key.
- */
-export async function renewInvites(context: InviteContext): Promise<void> {
-  const { userContext, rows } = context;
-  const { keySuccession = [] } = (await userContext.getMe()) ?? {};
-  const earlierBoxKeys = keySuccession.map(({ publicKey }) => derivePublicBoxKey(publicKey));
-  const offers = await rows.table.list({ direction: 'out', mode: 'direct', status: 'pending' });
-  for (const { inviteId, payload } of offers) {
-    const sealedBy = payload?.fromPublicKey;
-    const isOutdated = sealedBy !== undefined && earlierBoxKeys.includes(sealedBy);
-    if (!isOutdated) continue;
-    await attempt(context, `renew invite ${inviteId}`, () => renew(context, inviteId));
-  }
-}
-
-async function renew(context: InviteContext, inviteId: string): Promise<void> {
-  const { userContext, rows } = context;
-  const row = await rows.get(inviteId);
-  if (row?.status !== 'pending' || !row.groupId || row.role === undefined) return;
-  const { groupId, role: offeredRole } = row;
-  const { counterpart, nonce: inviteNonce } = partiesOf(row);
-  if (!(await roleOf(userContext, groupId, counterpart))) return;
-  const joiner = await confirmJoiner(userContext, groupId, counterpart);
-  const heldRole = await roleOf(userContext, groupId, counterpart);
-  if (!heldRole) return;
-  const isLowered = heldRole < offeredRole;
-  const role = isLowered ? heldRole : offeredRole;
-  // It may have been answered on another device, and the person's role been changed or taken away since.
-  const renewed = await admit(context, { groupId, role, joiner, inviteNonce, ...UNASKED });
-  await rows.change(row, renewed, UNASKED);
 }

@@ -10,7 +10,11 @@ import { boundedArray } from '../util/bounded-array';
 export const MAX_SEED_ENTRIES = 20;
 
 /** Whoever sends an approval can name any device as anybody's, so those of others carry their owners' claims. */
-const seedDeviceSchema = deviceInfoSchema.extend({ ownerSignature: z.string().optional() });
+const seedDeviceSchema = deviceInfoSchema.extend({
+  ownerSignature: z.string().optional(),
+  /** Of the approver's own device: see `timeOfApproval`. */
+  writtenAt: z.number().optional(),
+});
 export type SeedDevice = z.infer<typeof seedDeviceSchema>;
 
 /** Admits a joiner: enough rows to judge what the group sends next, and the group's secret key. */
@@ -29,3 +33,12 @@ export const groupApprovalSchema = z.strictObject({
   boxedSecret: dataBoxSchema,
 });
 export type GroupApproval = z.infer<typeof groupApprovalSchema>;
+
+/**
+ * When the approval was written, in milliseconds: of several for one invite, the latest counts. It stands with the approver's
+ * device, as an earlier version refuses whatever else is new.
+ */
+export function timeOfApproval({ approverDeviceId, seed }: GroupApproval): number {
+  const device = seed.devices.find(({ deviceId }) => deviceId === approverDeviceId);
+  return device?.writtenAt ?? 0;
+}

@@ -20,17 +20,18 @@ const MAX_SEED_LENGTH = 16_000;
 export async function authoritySeed(groupContext: DataContext): Promise<GroupApproval['seed']> {
   const { userContext, dataContextId: groupId } = groupContext;
   const authority = await getGroupAuthority(userContext, groupId);
-  const membersWith = async (role: GroupMemberRole | { $gte: GroupMemberRole }) => {
-    const rows = await GroupMembers(groupContext).list({ groupId, deleted: { $ne: true }, role });
-    const counted = rows.filter(({ userId, role }) => authority.roles.get(userId) === role);
-    return new Map(counted.map((member) => [member.userId, member]));
-  };
   const { Admin, Writer } = GroupMemberRole;
-  const adminsByUserId = await membersWith({ $gte: Admin });
+  const mayWrite = { groupId, deleted: { $ne: true }, role: { $gte: Writer } };
+  const members = (await GroupMembers(groupContext).list(mayWrite)).filter(
+    ({ userId, role }) => authority.roles.get(userId) === role,
+  );
+  const membersByUserId = new Map(members.map((member) => [member.userId, member]));
+  const devicesByUserId = await latestDevices(groupContext, authority, membersByUserId.keys());
   const userIds = new Set([
     ...(authority.founderUserId ? [authority.founderUserId] : []),
-    ...chainOfGrants(userContext.userId, adminsByUserId, authority),
-    ...adminsByUserId.keys(),
+    ...chainOfGrants(userContext.userId, membersByUserId, authority),
+    ...members.filter(({ role }) => role >= Admin).map(({ userId }) => userId),
+    ...devicesByUserId.keys(),
     ...authority.keys.keys(),
   ]);
   const firstOf = <Entry>(byUserId: ReadonlyMap<string, Entry>) =>
@@ -38,39 +39,34 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
   // Whoever was only invited has a profile of ours. In the group it would say that they have come: see `hasCome`.
   const isHere = ({ userId }: User) =>
     userId === authority.founderUserId || !!authority.userRows.get(userId)?.inGroup?.signature;
-  const admins = firstOf(adminsByUserId);
-  const writersByUserId = await membersWith(Writer);
-  const room = MAX_SEED_ENTRIES - admins.length;
-  const devicesOfWriters = await devicesOf(groupContext, authority, writersByUserId.keys(), room);
-  const writers = devicesOfWriters.flatMap(({ userId }) => writersByUserId.get(userId) ?? []);
-  const adminIds = admins.map(({ userId }) => userId);
-  const devicesOfAdmins = await devicesOf(groupContext, authority, adminIds, MAX_SEED_ENTRIES);
+  // Without a device, a Writer is of no use to whoever looks for the group.
+  const groupMembers = firstOf(membersByUserId).filter(
+    ({ role, userId }) => role >= Admin || devicesByUserId.has(userId),
+  );
   return {
-    groupMembers: firstThatFit([...admins, ...writers]),
+    groupMembers,
     users: firstOf(authority.users).filter(isHere),
-    devices: firstThatFit([...devicesOfAdmins, ...devicesOfWriters]),
+    devices: firstThatFit(groupMembers.flatMap(({ userId }) => devicesByUserId.get(userId) ?? [])),
   };
 }
 
 /** Of each of these members the device that was heard of last, and those first that were heard of lately. */
-async function devicesOf(
+async function latestDevices(
   group: DataContext,
   authority: GroupAuthority,
   userIds: Iterable<string>,
-  limit: number,
-): Promise<SeedDevice[]> {
+): Promise<Map<string, SeedDevice>> {
   const keys = new Map([...userIds].map((userId) => [userId, authority.keys.get(userId)]));
   const devices = new Map<string, SeedDevice>();
   const isTheirs = { userId: { $in: [...keys.keys()] }, ownerSignature: { $exists: true } };
   for await (const row of Devices(group).cursor(isTheirs, { sortBy: ['-lastSeen'] })) {
-    if (devices.size >= limit) break;
     const { userId, deviceId, ownerSignature } = row;
     const publicKey = keys.get(userId);
     if (!publicKey || devices.has(userId) || !isDeviceOwnerSigned(row, publicKey)) continue;
     const publicBoxKey = derivePublicBoxKey(publicKey) ?? '';
     devices.set(userId, { userId, deviceId, publicKey, publicBoxKey, ownerSignature });
   }
-  return [...devices.values()];
+  return devices;
 }
 
 /** So that they can be dialled. Nothing else follows from it: this device has met none of them. */

@@ -32,7 +32,7 @@ import { ASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
-import { type GroupApproval, MAX_SEED_ENTRIES } from './approval-message';
+import { type GroupApproval, MAX_SEED_ENTRIES, timeOfApproval } from './approval-message';
 import { authoritySeed, introduceUser } from './approval-seed';
 
 export type Joiner = PublicKeys & { userId: string; displayName?: string };
@@ -52,6 +52,8 @@ export interface GroupApprovalRequest {
   approverKeys: KeySet;
   approverDeviceId: string;
   inviteNonce?: string;
+  /** What the joiner may have by the same invite, so that this one is dated after it. */
+  earlier?: GroupApproval;
   /** When it was decided, in milliseconds, unless a person does so now. Whatever was decided since then stands. */
   writtenAt?: number;
 }
@@ -108,7 +110,7 @@ export async function buildGroupApproval(
   request: GroupApprovalRequest,
 ): Promise<GroupApproval> {
   const { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce } = request;
-  const { offeredRole = role } = request;
+  const { earlier, offeredRole = role } = request;
   const { userId, userDataContext } = userContext;
   const { secretKey, publicKey, publicBoxKey } = approverKeys;
   const group = await groupRowToShare(userContext, groupId);
@@ -146,7 +148,10 @@ export async function buildGroupApproval(
   const { founderKey } = await authorityOf(groupContext);
   const approver = { userId, publicKey, publicBoxKey };
   const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
-  const device = { ...approver, deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
+  // The clock may have been ahead.
+  const writtenAt = Math.max(Date.now(), earlier ? timeOfApproval(earlier) + 1 : 0);
+  const named = { deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
+  const device = { ...approver, ...named, writtenAt };
   const seed = await authoritySeed(groupContext);
   const others = seed.devices.filter((one) => one.deviceId !== approverDeviceId);
   return {

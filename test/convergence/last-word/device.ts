@@ -10,7 +10,8 @@ import {
 import type { Rotation } from '../../../orvel-device/identity/rewrap';
 import type { InviteContext } from '../../../orvel-device/invites/invite-context';
 import { InviteRows } from '../../../orvel-device/invites/invite-rows';
-import { renewInvites, tidyInvites } from '../../../orvel-device/invites/upkeep';
+import { renewInvites } from '../../../orvel-device/invites/renewing';
+import { tidyInvites } from '../../../orvel-device/invites/upkeep';
 import { installSigners } from '../../../orvel-device/runtime/signers';
 import { createDataSourceFactory } from '../../../orvel-device/store/data-source-factory';
 import { groupAccessRules, localGroupAccess } from '../../../orvel-device/sync/group-access';
@@ -163,7 +164,6 @@ export class Device {
       this.personal = await this.#open(null);
       if (this.#groupId) await this.openGroup(this.#groupId);
       if (this.#chunks) this.#serveFiles();
-      await renewInvites(this.inviteContext);
       await this.keepUp();
     });
     this.#lookAtRows();
@@ -189,6 +189,7 @@ export class Device {
 
   /** What a host does by itself while it runs. */
   async keepUp(): Promise<void> {
+    await renewInvites(this.inviteContext);
     await tidyInvites(this.inviteContext);
     for (const { sync } of this.#stores()) await sync.deleteOldHistoryIfDue();
     await this.collectFiles();
