@@ -18,6 +18,7 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
+import { takeBackCarriedKeys } from './apply/carried-keys';
 import { takeBackCarriedOpening } from './apply/carried-opening';
 import { noteReading } from './apply/heard-since';
 import { keepRowsOfLeavers } from './apply/leavers-rows';
@@ -69,6 +70,7 @@ const SIGNED_AGAIN = [
   ["signing again for a former Admin's change of the group", keepRowsOfLeavers],
   ['signing a removal again', renewRemovals],
   ['closing the group to strangers', takeBackCarriedOpening],
+  ["giving a member's role back to their own key", takeBackCarriedKeys],
 ] as const;
 
 /** Everything about the synchronisation of one store but when it happens: that is the engine's. */

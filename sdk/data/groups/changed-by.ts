@@ -3,7 +3,6 @@ import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { pausingEvery } from '../../util/timers';
-import { asCounted } from '../authority/as-counted';
 import { countedKey } from '../authority/counted-key';
 import {
   countedVersions,
@@ -15,10 +14,10 @@ import { leadersOf } from '../authority/leaders';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
 import { timeOfChangeTo } from '../signing/signed-after';
-import { MemberKeys } from './member-keys';
+import { asSigned, MemberKeys } from './member-keys';
 import type { MembershipChange } from './members';
 import { isOver } from './membership';
-import { type GroupMember, latestOfEach, signedMembershipIn } from './signed-membership';
+import { type GroupMember, latestOfEach } from './signed-membership';
 import { versionsSourceOf } from './versions-source';
 
 /** A member whose role rests on words that would count no more, or would come to count. */
@@ -128,8 +127,8 @@ class Forecast {
   readonly #settlement: Settlement;
   readonly #rowsByUserId: ReadonlyMap<string, GroupMember>;
   readonly #versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>;
-  /** Of a member, as it came, also what its signers have replaced since. */
-  readonly #firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>;
+  /** What everybody has said last, as it is stored. */
+  readonly #saidByUserId: ReadonlyMap<string, readonly GroupMember[]>;
   readonly #leaders: Roles;
   #laterLeaders: Roles;
   /** Of those of whom the user says something. */
@@ -140,16 +139,8 @@ class Forecast {
     const { members } = authorityTables(group);
     const me = await group.userContext.getMe();
     const rows = await members.list({ groupId: group.dataContextId });
-    const source = versionsSourceOf(members);
-    const said = (await source?.getLatestVersions()) ?? rows;
+    const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
     const saidByUserId = groupBy(said, ({ userId }) => userId);
-    const firstSaidOf = async (userId: string) => {
-      const latest = saidByUserId.get(userId) ?? [];
-      const recordIds = new Set(latest.map(({ groupMemberId }) => groupMemberId));
-      const keys = new Set(latest.flatMap(({ publicKey }) => publicKey ?? []));
-      const rows = await source?.getFirstVersions([...recordIds], [...keys]);
-      return asSigned(rows ?? [], authority);
-    };
     const versionsByUserId = new Map<string, readonly MembershipVersion[]>();
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
     for (const [userId, said] of saidByUserId) {
@@ -164,7 +155,7 @@ class Forecast {
       settlement,
       new Map(rows.map((row) => [row.userId, row])),
       versionsByUserId,
-      firstSaidOf,
+      saidByUserId,
     );
   }
 
@@ -175,7 +166,7 @@ class Forecast {
     settlement: Settlement,
     rowsByUserId: ReadonlyMap<string, GroupMember>,
     versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>,
-    firstSaidOf: (userId: string) => Promise<readonly MembershipVersion[]>,
+    saidByUserId: ReadonlyMap<string, readonly GroupMember[]>,
   ) {
     this.#authority = authority;
     this.#keys = new MemberKeys(group, authority);
@@ -184,7 +175,7 @@ class Forecast {
     this.#settlement = settlement;
     this.#rowsByUserId = rowsByUserId;
     this.#versionsByUserId = versionsByUserId;
-    this.#firstSaidOf = firstSaidOf;
+    this.#saidByUserId = saidByUserId;
     this.#leaders = leadersOf(authority.founderKey, [...versionsByUserId.values()]);
     this.#laterLeaders = this.#leaders;
   }
@@ -252,7 +243,7 @@ class Forecast {
         endsOwnRole = roleIn(left) < roleIn(before); // nobody signs for themselves
         continue;
       }
-      const first = () => this.#firstSaidOf(userId);
+      const first = () => this.#keys.firstSaidOf(this.#saidByUserId.get(userId) ?? []);
       const said = { userId, latest: versions, counted, countedLater, first };
       const key = await this.#keys.keyOf(said, {
         leaders: leaderKeys,
@@ -361,11 +352,6 @@ class Forecast {
     const isLeft = isLasting && role === left && key === after?.key;
     return !key || role === None || isLeft ? undefined : role;
   }
-}
-
-function asSigned(rows: readonly GroupMember[], authority: GroupAuthority) {
-  const signed = rows.flatMap((row) => signedMembershipIn(row, authority.groupId) ?? []);
-  return asCounted(signed, authority);
 }
 
 /** Earliest first. Of those with one date, the lower role counts. */

@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { anchorsToAsk, askAnchors } from '../../identity/anchor-hooks';
 import { resolvePresentedKey } from '../../identity/anchor-verdicts';
+import { asCounted } from '../authority/as-counted';
 import type { MembershipVersion, Roles } from '../authority/counted-memberships';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
@@ -8,6 +9,7 @@ import { isRecoveredKey } from '../key-resolutions';
 import { isContact } from '../users/contacts';
 import { hasSignedUserAnchors, keySucceeds } from '../users/signing';
 import { isOver } from './membership';
+import { type GroupMember, signedMembershipIn } from './signed-membership';
 import { versionsSourceOf } from './versions-source';
 
 /** What was said of one member. */
@@ -38,11 +40,25 @@ const MAX_ASKED = 10;
 export class MemberKeys {
   readonly #group: DataContext;
   readonly #authority: GroupAuthority;
+  readonly #canWait: boolean;
   readonly #answers = new Map<string, Promise<boolean>>();
 
-  constructor(group: DataContext, authority: GroupAuthority) {
+  /** Where it can wait, a member keeps the key that they have until one of their anchors has answered. */
+  constructor(group: DataContext, authority: GroupAuthority, { canWait = false } = {}) {
     this.#group = group;
     this.#authority = authority;
+    this.#canWait = canWait;
+  }
+
+  /** What was said of a member, as it came, also what its signers have replaced since. Takes what each has said last. */
+  async firstSaidOf(
+    latest: readonly Pick<GroupMember, 'groupMemberId' | 'publicKey'>[],
+  ): Promise<MembershipVersion[]> {
+    const recordIds = new Set(latest.map(({ groupMemberId }) => groupMemberId));
+    const keys = new Set(latest.flatMap(({ publicKey }) => publicKey ?? []));
+    const source = versionsSourceOf(authorityTables(this.#group).members);
+    const rows = await source?.getFirstVersions([...recordIds], [...keys]);
+    return asSigned(rows ?? [], this.#authority);
   }
 
   /** Those of these leaders, with the ones that they have replaced. */
@@ -99,7 +115,7 @@ export class MemberKeys {
   #isListedFor(userId: string, formerKey: string, key: string): Promise<boolean> {
     const question = [userId, formerKey, key].join();
     const known = this.#answers.get(question);
-    if (known || this.#answers.size >= MAX_ASKED) return known ?? Promise.resolve(false);
+    if (known || this.#answers.size >= MAX_ASKED) return known ?? Promise.resolve(this.#canWait);
     const answer = this.#askAnchors(userId, formerKey, key);
     this.#answers.set(question, answer);
     return answer;
@@ -112,12 +128,22 @@ export class MemberKeys {
     if (formerProfiles.length === 0) return true;
     const former = formerProfiles.findLast(hasSignedUserAnchors);
     if (!former) return false;
+    const anchors = anchorsToAsk(former);
     const { state } = resolvePresentedKey({
       userId,
       recordPublicKey: formerKey,
       presentedPublicKey: key,
-      outcomes: await askAnchors(anchorsToAsk(former), userId),
+      outcomes: await askAnchors(anchors, userId),
     });
-    return state === 'confirmed-recovery' || state === 'confirmed-rotation';
+    if (state === 'pending') return this.#canWait && anchors.length > 0;
+    return state !== 'vetoed';
   }
+}
+
+export function asSigned(
+  rows: readonly GroupMember[],
+  authority: GroupAuthority,
+): MembershipVersion[] {
+  const signed = rows.flatMap((row) => signedMembershipIn(row, authority.groupId) ?? []);
+  return asCounted(signed, authority);
 }
