@@ -213,7 +213,7 @@ export class DeviceRuntime {
     await Promise.allSettled(
       peers
         .filter(({ deviceId }) => deviceIds.has(deviceId))
-        .map((peer) => store.fetchLostGrants(peer)),
+        .map((peer) => store.fetchLostGrants(peer, { isLost: true })),
     );
     const areWriters = await Promise.all(offering.map((link) => this.#mayFill(groupId, link)));
     return areWriters.includes(true);

@@ -1,12 +1,14 @@
-import { authorityOf } from '../../../sdk/data/authority/authority';
+import { authorityOf, type GroupAuthority, isFounder } from '../../../sdk/data/authority/authority';
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { findUserOnRecord } from '../../../sdk/data/users/on-record';
 import { Users } from '../../../sdk/data/users/users';
+import { idTime } from '../../../sdk/util/ids';
 import type { Change } from '../../store/change';
 import { CHANGE_COLUMNS } from '../../store/change-log';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
+import { openTrackedStore } from '../../store/tracked-tables';
 import { applyChanges } from '../apply/apply-changes';
-import { noteReading } from '../apply/heard-since';
+import { LONGEST_ABSENCE_MS, noteReading } from '../apply/heard-since';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 import type { PeerIdentity } from '../types';
@@ -25,17 +27,25 @@ const MAX_REQUESTS = 20;
  *
  * Those whom our store shows as removed are asked too. Somebody who was removed before the accident may have
  * come first, without telling so, and have removed them.
+ *
+ * With `isLost`, the store was begun anew on the user's word.
  */
-export async function fetchLostGrants(context: SyncContext, remote: RemoteStore): Promise<void> {
+export async function fetchLostGrants(
+  context: SyncContext,
+  remote: RemoteStore,
+  { isLost = false } = {},
+): Promise<void> {
   const { dataContext } = context;
   const { groupId, userContext } = dataContext;
   if (!groupId) return;
-  const { group, roles } = await authorityOf(dataContext);
+  const authority = await authorityOf(dataContext);
+  const { group, roles } = authority;
   if (roles.get(remote.peer.userId)) return;
   // A stranger must not learn which groups we have. But to a store that is still empty, all are strangers. And
   // where we are alone, as in a backup from before the others joined, they have the group's id from us.
   const isAlone = [...roles.keys()].every((userId) => userId === userContext.userId);
   if (group && !isAlone && !(await isKnown(context, remote.peer))) return;
+  if (!isLost && (await mayHaveMissedRemoval(context, authority, remote.peer))) return;
   const since = context.store.log.latestAppliedAt();
   let isWhole = true;
   for (const tableName of GRANT_TABLES) {
@@ -59,6 +69,36 @@ export async function takeGrants(context: SyncContext, grants: readonly Change[]
     const ofTable = grants.filter((change) => change.tableName === tableName);
     await context.exclusively(() => applyChanges(context, ofTable, sender));
   }
+}
+
+/**
+ * Somebody of whom the store knows nothing may show a grant that has ended: they were removed before this user was let
+ * in, or while this device was off. Where nothing is lost we hear an Admin's device first, as `judgeShownGrants` does.
+ */
+async function mayHaveMissedRemoval(
+  context: SyncContext,
+  authority: GroupAuthority,
+  { userId }: PeerIdentity,
+): Promise<boolean> {
+  const { dataContext, rules } = context;
+  if (await membershipOf(dataContext, userId)) return false;
+  if (await hasLostGrants(context, authority)) return false;
+  return !(await rules.hasHeardAdmins?.(dataContext.dataContextId));
+}
+
+async function hasLostGrants(
+  { dataContext, store }: SyncContext,
+  authority: GroupAuthority,
+): Promise<boolean> {
+  const { dataContextId: groupId, userContext } = dataContext;
+  const { userId, userDataContext } = userContext;
+  if (isFounder(authority, userId)) return true; // there may be no other Admin to hear
+  if (authority.group && (await membershipOf(dataContext, userId))) return false;
+  // An empty store of a group that the user has only just joined is new. Their other devices know it by the list alone.
+  const { log } = await openTrackedStore(userDataContext);
+  const { active } = log.liveChangesOf('Groups', groupId);
+  const listedAt = Math.max(...active.map(({ changeId }) => idTime(changeId)));
+  return listedAt < store.now() - LONGEST_ABSENCE_MS;
 }
 
 /** By their key: anybody can shake hands under the id of somebody else. */
