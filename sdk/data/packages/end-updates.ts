@@ -59,15 +59,15 @@ export async function endUpdatesBy(
     const releases = versions.filter(
       (version) => verifyPackageAuthorSignature(version, publishPublicKey).valid,
     );
+    const decisions = decisionsAmong(await pastVersionsOf(packages, packageId));
+    const first = decisions.toSorted(byLatest).at(-1);
     // Whoever adds an app from its source has its key. Only then does the row select nothing.
     const isAddition = (said: Package) =>
-      !said.activePackageVersionId && said.publishPublicKey === publishPublicKey;
+      said === first && !said.activePackageVersionId && said.publishPublicKey === publishPublicKey;
     const isTheirs =
       releases.some((release) => names(release, userIds)) ||
       (!releases.some((release) => isReleasedBy(adminKeys, release)) &&
-        decisionsAmong(await pastVersionsOf(packages, packageId)).some(
-          (said) => (isForChosen || isAddition(said)) && isTheirWord(said),
-        ));
+        decisions.some((said) => (isForChosen || isAddition(said)) && isTheirWord(said)));
     if (!isTheirs) continue;
     const kept: Package = {
       ...approved,
