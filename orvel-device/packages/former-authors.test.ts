@@ -184,33 +184,36 @@ for (const [what, runs, story] of STORIES) {
   });
 }
 
-test('an Admin who leaves gives a group no new code either, though another device has updated their app', async () => {
-  const [ann, mo] = [await openPerson('Ann'), newIdentity('Mo')];
-  const team = await foundGroup(ann);
-  const groupId = team.dataContextId;
-  await addMember(team, mo, Admin);
-  const [packageId, keys] = [newid(), newKeys()];
-  const release = { ...(await storeVersion(team, packageId)), createdBy: mo.userId };
-  const packageAuthorSignature = signPackageAuthor(release, keys.secretKey);
-  const { packageVersionId } = release;
-  await PackageVersions(team).signAndSave({ ...release, packageAuthorSignature });
-  const app = packageRow({
-    packageId,
-    publishPublicKey: keys.publicKey,
-    activePackageVersionId: packageVersionId,
-    versionFollowRange: 'latest',
-  });
-  const row = { ...app, signedContextId: groupId, signedAt: Date.now() };
-  await Packages(team).save(addSignatureToObject(row, mo.keys.secretKey));
-  await Packages(team).signAndSave((await Packages(team).get(app.packageId))!, UNASKED);
+for (const by of ['Mo', 'a guest of his'])
+  test(`an Admin who leaves gives a group no new code either, though another device has updated the app of ${by}`, async () => {
+    const [ann, mo, eve] = [await openPerson('Ann'), newIdentity('Mo'), newIdentity('Eve')];
+    const team = await foundGroup(ann);
+    const groupId = team.dataContextId;
+    await addMember(team, mo, Admin);
+    await GroupMembers(team).save(signedMembership(groupId, mo, eve, Writer));
+    const maker = by === 'Mo' ? mo : eve;
+    const [packageId, keys] = [newid(), newKeys()];
+    const release = { ...(await storeVersion(team, packageId)), createdBy: maker.userId };
+    const packageAuthorSignature = signPackageAuthor(release, keys.secretKey);
+    const { packageVersionId } = release;
+    await PackageVersions(team).signAndSave({ ...release, packageAuthorSignature });
+    const app = packageRow({
+      packageId,
+      publishPublicKey: keys.publicKey,
+      activePackageVersionId: packageVersionId,
+      versionFollowRange: 'latest',
+    });
+    const row = { ...app, signedContextId: groupId, signedAt: Date.now() };
+    await Packages(team).save(addSignatureToObject(row, mo.keys.secretKey));
+    await Packages(team).signAndSave((await Packages(team).get(app.packageId))!, UNASKED);
 
-  const atAnn = await openGroupStore(ann, groupId);
-  const farewell = signedMembership(groupId, mo, mo, None, { deleted: true });
-  await atAnn.receive([membershipChange(farewell)], mo.user);
-  await atAnn.sync.settle();
-  const kept = await Packages(team).get(app.packageId);
-  assert.deepEqual(
-    [kept?.versionFollowRange, kept?.activePackageVersionId],
-    ['pinned', packageVersionId],
-  );
-});
+    const atAnn = await openGroupStore(ann, groupId);
+    const farewell = signedMembership(groupId, mo, mo, None, { deleted: true });
+    await atAnn.receive([membershipChange(farewell)], mo.user);
+    await atAnn.sync.settle();
+    const kept = await Packages(team).get(app.packageId);
+    assert.deepEqual(
+      [kept?.versionFollowRange, kept?.activePackageVersionId],
+      ['pinned', packageVersionId],
+    );
+  });

@@ -211,6 +211,10 @@ export async function settleOthers(
     const role = Math.min(grant.role, GroupMemberRole.Writer) as GroupMemberRole;
     await members.signBeneath(row, { role, publicKey: grant.key }, timeOfTakingBack(grant));
   }
+  if (going.length > 0) {
+    const userIds = going.map(({ userId }) => userId);
+    await endUpdatesBy(group, userIds);
+  }
   // Last, and whoever was let in by one of them before that one, or somebody could be back if the program ended in between.
   for (const row of going.sort((a, b) => (b.signedAt ?? 0) - (a.signedAt ?? 0))) {
     await pause();
