@@ -36,7 +36,10 @@ test('an Admin who invites whom another has invited is told whether these have c
   };
   await assert.rejects(invite, /^Error: Eve is already invited to this group, as Writer$/);
   await Users(bobs).save({ ...eve.user }); // which her own device brings
-  await assert.rejects(invite, /^Error: Eve is already a member of this group, as Writer$/);
+  await assert.rejects(
+    invite,
+    /^Error: Eve is already a member of this group, as Writer\. If they have lost it, send them a link\.$/,
+  );
 });
 
 test('a member whom the user has let in again in the list of members cannot be invited once they are back', async () => {
@@ -61,5 +64,8 @@ test('a member whom the user has let in again in the list of members cannot be i
     return withSecretsOf(ann, () => inviteDirectly(inviteContextOf(ann), terms));
   };
   await converge(a, d);
-  await assert.rejects(invite, /^Error: Dan is already a member of this group, as Writer$/);
+  await assert.rejects(
+    invite,
+    /^Error: Dan is already a member of this group, as Writer\. If they have lost it, send them a link\.$/,
+  );
 });

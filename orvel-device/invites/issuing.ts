@@ -122,9 +122,12 @@ export async function inviteDirectly(
   if (heldRole && !isOver && !(await findStrandedGrant(context, groupId, userId))) {
     if (earlier && heldRole === role) return earlier;
     const hasAccepted = !earlier && (await hasCome(userContext.getDataContext(groupId), userId));
-    const standing = hasAccepted ? 'a member of' : 'invited to';
+    const person = name || userId;
+    const label = getRoleLabel(heldRole);
     throw new Error(
-      `${name || userId} is already ${standing} this group, as ${getRoleLabel(heldRole)}`,
+      hasAccepted
+        ? `${person} is already a member of this group, as ${label}. If they have lost it, send them a link.`
+        : `${person} is already invited to this group, as ${label}`,
     );
   }
   // They have not answered in time, or were removed before. Declining that invite must not undo this one.
