@@ -113,11 +113,12 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
 test('an open link undoes no decision of another Admin of which its maker had yet to hear', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const context = inviteContextOf(ann);
-  for (const [role, left] of [
-    [None, [None, None]],
-    [Reader, [Writer, None]],
-    [Writer, [Writer, None]],
-    [Admin, [Admin, Writer]],
+  for (const [given, role, left] of [
+    [Reader, None, [None, None]],
+    [Reader, Reader, [Writer, None]],
+    [Writer, Reader, [Reader, None]],
+    [Writer, Writer, [Writer, None]],
+    [Admin, Admin, [Admin, Writer]],
   ] as const) {
     const group = await foundGroup(ann, 'Team');
     const groupId = group.dataContextId;
@@ -125,8 +126,13 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     await converge(a, b);
     const [hal, zoe] = [newIdentity('Hal'), newIdentity('Zoe')];
-    await addMember(bens, hal, role || Reader);
-    if (role === None) await GroupMembers(bens).delete((await membershipOf(bens, hal.userId))!);
+    await addMember(bens, hal, given);
+    const hals = (await membershipOf(bens, hal.userId))!;
+    if (role === None) await GroupMembers(bens).delete(hals);
+    else if (role !== given) {
+      await delay(2000 + MOMENT_MS); // the lower role is dated a second after the one that it changes
+      await GroupMembers(bens).signAndSave({ ...hals, role });
+    }
     const byHal = signedMembership(groupId, hal, zoe, Writer);
     await b.receive([membershipChange(byHal)], hal.user);
     await delay(MOMENT_MS);

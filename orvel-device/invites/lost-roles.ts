@@ -12,7 +12,7 @@ import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions } from '../sync/apply/membership-versions';
 
 /** A version that somebody signs now is in the log by then. */
-const RECORDED_WITHIN_MS = 1000;
+export const RECORDED_WITHIN_MS = 1000;
 
 /** Somebody who had the role that a link gives, or was a member at least, until another took it from them. */
 export interface LostRole {

@@ -36,7 +36,7 @@ import {
   removeAgain,
   timeOfLettingIn,
 } from './letting-in-again';
-import { timeOfSigning } from './lost-roles';
+import { RECORDED_WITHIN_MS, timeOfSigning } from './lost-roles';
 import { findOwnGroup } from './membership';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
@@ -240,7 +240,7 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
 
 /**
  * An open link decides on nobody. So what another Admin had said before of somebody who came by it stands, once this device
- * has heard of that: a removal, or a higher role.
+ * has heard of that: a removal, a higher role, or a lower one in place of another. That is dated like what it changes.
  */
 function isOverruled(
   { resolvedAt, role = GroupMemberRole.None }: Invite,
@@ -248,12 +248,12 @@ function isOverruled(
   { log }: TrackedStore,
 ): boolean {
   const letInAt = Number(resolvedAt);
-  return byOthers.some(
-    (word) =>
-      (isRemoval(word) || (!isOver(word) && word.role > role)) &&
-      idTime(word.changeId) < letInAt &&
-      log.signedRowCameAt(word.changeId) > letInAt,
-  );
+  return byOthers.some((word) => {
+    const saidAt = idTime(word.changeId);
+    const isLowered = word.role < role && saidAt - word.signedAt > RECORDED_WITHIN_MS;
+    const isDecision = isOver(word) ? isRemoval(word) : word.role > role || isLowered;
+    return isDecision && saidAt < letInAt && log.signedRowCameAt(word.changeId) > letInAt;
+  });
 }
 
 /** Whoever had a lower role before such a request has that again, unless somebody has given them another since. */
