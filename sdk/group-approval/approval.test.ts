@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { approveJoiner } from '../../test/support/approve-joiner';
 import { openGroupStore } from '../../test/support/group-store';
@@ -194,6 +194,65 @@ test("an Admin lets the founder back in after the loss of the founder's only dev
 
   const impostor = { ...cat, user: { ...cat.user, userId: ann.userId } };
   await assert.rejects(approve(bob, groupId, impostor, Founder), /Key change is not confirmed/);
+});
+
+async function meetInGroup(groupId: string, ...people: Person[]): Promise<void> {
+  const stores = await Promise.all(people.map((person) => openGroupStore(person, groupId)));
+  await converge(...stores);
+  for (const { sync } of stores) await sync.dispose();
+}
+
+/** Ann has founded a group and lost all devices. Bob has let her in again, under the key that her anchors list now. */
+async function newGroupOfRecovered(t: TestContext) {
+  process.env.ORVEL_RECOVERY_DELAY_MS = '0';
+  t.after(() => {
+    delete process.env.ORVEL_RECOVERY_DELAY_MS;
+    setAnchorFetcher(undefined);
+  });
+  const lost = await openPerson(anchored(newIdentity('Ann'), anchorAt('ann')));
+  const groupId = (await foundGroup(lost)).dataContextId;
+  const bob = await openPerson('Bob');
+  await take(bob, await approve(lost, groupId, bob, Owner));
+  await meetInGroup(groupId, lost, bob);
+  const inviteToOther = await approve(lost, (await foundGroup(lost)).dataContextId, bob, Writer);
+  const recovered = anchored(newIdentity('Ann', lost.userId), anchorAt('ann'));
+  const ann = await openPerson(recovered, { storeId: newid() });
+  setAnchorFetcher(async () => listing(ann));
+  await meet(bob, ann);
+  await take(ann, await approve(bob, groupId, ann, Admin));
+  return { ann, bob, groupId, inviteToOther };
+}
+
+test('whoever has met the founder only since she recovered can join by her own invite', async (t) => {
+  const { ann, bob, groupId } = await newGroupOfRecovered(t);
+  const dan = await openPerson('Dan');
+  await Users(dan.personal).save({ ...ann.user });
+  await setUserTrustLevel(ann.userId, TrustLevel.Known, dan.personal);
+  // Anybody else could have made up that she founded it.
+  const byBob = await approve(bob, groupId, dan, Writer);
+  await assert.rejects(
+    take(dan, byBob),
+    /founder has another key.* Or ask the founder for an invite/,
+  );
+  await take(dan, await approve(ann, groupId, dan, Writer));
+  const { publicKey } = ann.keys;
+  assert.equal(await getUserRole(groupId, ann.userId, dan.userContext, publicKey), Admin);
+});
+
+test("a founder who has recovered stays a member on another's new computer, and on the old one", async (t) => {
+  const { ann, bob, groupId, inviteToOther } = await newGroupOfRecovered(t);
+  const second = await openPerson(bob, { storeId: newid() });
+  const computers = [bob, second];
+  const open = (user: Person) => SyncedStore.open({ user, groupId: null });
+  const personalStores = await Promise.all(computers.map(open));
+  await converge(...personalStores);
+  await meetInGroup(groupId, ...computers);
+  await converge(...personalStores);
+  for (const { userContext } of computers) {
+    const { publicKey } = ann.keys;
+    assert.equal(await getUserRole(groupId, ann.userId, userContext, publicKey), Admin);
+  }
+  await take(second, inviteToOther); // which names the lost key
 });
 
 test('a founder who has returned and was blocked gets a role for the new key alone', async () => {

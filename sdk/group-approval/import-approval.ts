@@ -18,7 +18,7 @@ import {
   KEY_IS_RECOVERED,
   keyMismatchText,
 } from '../data/users/on-record';
-import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
+import { hasAnchorsOf, isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { learnPresentKey } from '../key-resolution/present-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -33,6 +33,9 @@ const NOT_OUR_KEY =
 /** The founder of a removed group is not among the user's people any more. */
 const NOT_KEY_OF_REMOVED =
   'You have removed this group, and the invite names another key of its founder than you know, so it may be false. If you trust it, restore the group under Groups, delete its founder under People, remove the group again, and accept the invite.';
+
+/** Whoever has recovered can say so in person, and nobody has to be deleted for it. */
+const OR_BY_FOUNDER = 'Or ask the founder for an invite.';
 
 export interface ImportedGroupApproval {
   groupId: string;
@@ -93,7 +96,7 @@ export async function importGroupApproval(
 /** The first profile on record fixes a user's key, and anybody can shake hands under any user id. */
 async function assertFounderKey(
   personal: DataContext,
-  { group, seed }: GroupApproval,
+  { approver, group, seed }: GroupApproval,
   personalCopy: Group | undefined,
 ): Promise<void> {
   const userId = group.founderUserId;
@@ -120,9 +123,12 @@ async function assertFounderKey(
   if (!known?.publicKey || isOwn) return;
   // The approver may not have heard yet of a new key that we know.
   if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
-  const recovered = { dataContext: personal, userId, presentedKey: known.publicKey };
   // It was the founder's when we met them, and the group rests on it.
+  if (hasAnchorsOf(known, { userId, publicKey })) return;
+  const recovered = { dataContext: personal, userId, presentedKey: known.publicKey };
   if (await isRecoveredKey(recovered, publicKey)) return;
+  // Or they say so in person: with that key they founded the group, and have lost it since.
+  if (approver.userId === userId && keySucceeds(known, approver.publicKey)) return;
   const presented = {
     userId,
     presentedKey: publicKey,
@@ -138,7 +144,8 @@ async function assertFounderKey(
   // Or before the only one under which we have ever met them.
   if (present && (await fetchSuccessionTo(present.publicKey, { ...present, publicKey }))) return;
   if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
-  throw new Error(listed ? keyMismatchText("The group's founder has", listed) : NOT_KEY_OF_REMOVED);
+  if (!listed) throw new Error(NOT_KEY_OF_REMOVED);
+  throw new Error(`${keyMismatchText("The group's founder has", listed)} ${OR_BY_FOUNDER}`);
 }
 
 /** A personal profile goes before any group's, so a false one would shut the true member out. */

@@ -9,6 +9,7 @@ import { storeNameOf } from '../groups/store-name';
 import { isContact } from './contacts';
 import {
   anchorFields,
+  hasAnchorsOf,
   hasSignedUserAnchors,
   keySucceeds,
   replacesKeyOf,
@@ -133,14 +134,16 @@ export async function dropStrangersProfile(
 
 /**
  * For a profile that a group brings: whoever greeted this device first under that user id would
- * otherwise shut the true member out. A signed profile stays, for it was once a fellow member's.
+ * otherwise shut the true member out. A signed profile stays, for it was once a fellow member's. So does one whose new key
+ * the anchors have confirmed, or a new computer would delete it on all of the user's devices.
  */
 export async function dropGreeting(
   personal: DataContext,
-  user: Pick<User, 'userId' | 'publicKey'>,
+  user: Pick<User, 'userId' | 'publicKey' | 'keySuccession'>,
 ): Promise<void> {
   const stored = await Users(personal).get(user.userId);
-  if (stored && !stored.signature) await dropStrangersProfile(personal, user);
+  if (!stored || stored.signature || hasAnchorsOf(stored, user)) return;
+  await dropStrangersProfile(personal, user);
 }
 
 /** Takes in a profile that a group brings. What the personal store knows of the person already is kept. */

@@ -28,6 +28,20 @@ export function hasSignedUserAnchors(user: User): boolean {
   return !!user.publicKey && signedByKey(statement) === user.publicKey;
 }
 
+/**
+ * Whether the former profile's key had signed the anchors that the user still has. They have confirmed a new key then, in
+ * place of a lost one that could not hand over to it, and any device can see that it is the same person.
+ */
+export function hasAnchorsOf(
+  user: User,
+  former: Pick<User, 'userId' | 'publicKey' | 'keySuccession'>,
+): boolean {
+  const formerKeys = [former, ...(former.keySuccession ?? [])].map(({ publicKey }) => publicKey);
+  return formerKeys.some(
+    (publicKey) => hasSignedUserAnchors({ ...user, publicKey }) && keySucceeds(former, publicKey),
+  );
+}
+
 /** What to lay over another row so that it carries this one's anchors. */
 export function anchorFields({ anchors, anchorsSignature }: AnchorFields): AnchorFields {
   if (!anchors?.length) return {};
