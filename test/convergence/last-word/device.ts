@@ -14,6 +14,7 @@ import { renewInvites } from '../../../orvel-device/invites/renewing';
 import { tidyInvites } from '../../../orvel-device/invites/upkeep';
 import { installSigners } from '../../../orvel-device/runtime/signers';
 import { createDataSourceFactory } from '../../../orvel-device/store/data-source-factory';
+import { changesAuthority } from '../../../orvel-device/store/table-kinds';
 import { groupAccessRules, localGroupAccess } from '../../../orvel-device/sync/group-access';
 import { UserContext } from '../../../sdk/context/user-context';
 import { newKeys } from '../../../sdk/crypto/keys';
@@ -162,6 +163,10 @@ export class Device {
       await userContext.syncUserAndGroupObjects(userId, keys);
       await inheritFromRetiredKeys({ userContext, keys });
       this.personal = await this.#open(null);
+      // As the engine does: a group's rows are judged by whom the user knows, too.
+      this.personal.sync.store.onCommit((summary) => {
+        if (changesAuthority(summary)) this.group?.sync.noteAuthorityChange();
+      });
       if (this.#groupId) await this.openGroup(this.#groupId);
       if (this.#chunks) this.#serveFiles();
       await this.keepUp();
