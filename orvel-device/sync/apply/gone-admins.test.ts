@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getUserAccessLevel } from '../../../sdk/data/authority/authority';
 import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
+import { endOfInvite, isRemoval } from '../../../sdk/data/groups/membership';
 import { setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
+import { UNASKED } from '../../../sdk/orm/unasked';
 import { type AccessLevel, GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -293,6 +295,48 @@ test('whoever was let in without the right to it stays out when that right is gi
   await store.sync.settle();
   const roles = [cat, zoe, gus].map(({ userId }) => members.roleOf(userId));
   assert.deepEqual(await Promise.all(roles), [Admin, None, Reader]);
+});
+
+test('whoever went with a leaver, or has declined to come back, stays out whatever becomes of those who had decided that', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  const [ann, ben] = [await openPerson('Ann'), newIdentity('Ben')];
+  const [cat, dan, eve, gus] = [
+    newIdentity('Cat'),
+    newIdentity('Dan'),
+    newIdentity('Eve'),
+    newIdentity('Gus'),
+  ];
+  for (const role of [Admin, Reader]) {
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    for (const admin of [ben, cat, dan]) await addMember(group, admin, Admin);
+    const store = await openGroupStore(ann, groupId);
+    const members = GroupMembers(store.dataContext);
+    for (const [by, member, given, changes] of [
+      [cat, eve, Admin, {}],
+      [ben, gus, Writer, {}],
+      [dan, gus, None, OUT],
+      [cat, cat, None, OUT],
+    ] as const) {
+      hour++;
+      const word = signedMembership(groupId, by, member, given, changes);
+      await store.receive([membershipChange(word)], by.user);
+    }
+    const give = async ({ userId }: Identity, given: GroupMemberRole) => {
+      hour++;
+      const { deleted: _, ...row } = (await members.findOne({ userId }))!;
+      return members.signAndSave({ ...row, role: given });
+    };
+    const invited = await give(gus, Writer);
+    await members.signAndSave({ ...invited, ...endOfInvite(false) }, UNASKED);
+    await give(cat, role);
+    await give(dan, Reader);
+    assert.equal(await members.roleOf(eve.userId), None);
+    const guss = (await members.findOne({ userId: gus.userId }))!;
+    assert.ok(isRemoval(guss), 'nothing that Ben had given is left');
+  }
 });
 
 test('an Admin loses their role at once, though a guest of theirs has given it to them once more, under any date', async (t) => {

@@ -16,7 +16,7 @@ import type { GroupAuthority } from '../authority/types';
 import { timeOfChangeTo } from '../signing/signed-after';
 import { asSigned, MemberKeys } from './member-keys';
 import type { MembershipChange } from './members';
-import { isOver } from './membership';
+import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
 import { type GroupMember, latestOfEach } from './signed-membership';
 import { versionsSourceOf } from './versions-source';
 
@@ -69,6 +69,7 @@ export interface Changes {
 }
 
 const { Admin, None } = GroupMemberRole;
+const REMOVED = { role: None, deleted: true } as const;
 const MEMBERS_IN_A_TURN = 50;
 
 /**
@@ -249,6 +250,10 @@ class Forecast {
         leaders: leaderKeys,
         laterLeaders: laterLeaderKeys,
       });
+      if (this.#wouldReturn(userId, counted, countedLater)) {
+        found.push(this.#changed({ ...row, ...REMOVED }, key, before, left, false));
+        continue;
+      }
       const isLasting = this.#isLasting(counted, countedLater);
       const hasOtherKey = before && !isOver(before) && key !== before.key;
       if (before !== left || hasOtherKey || !isLasting) {
@@ -261,6 +266,27 @@ class Forecast {
       if (isByOthers && hasFallen && grant.key !== grant.signingKey) removed.push({ row, grant });
     }
     return { found: [...found, ...(await this.#findUnseen())], removed, endsOwnRole };
+  }
+
+  /**
+   * Whether somebody who is out would be back without a word for it: they had gone with a leaver who is let in again now, or
+   * have declined to come back after a removal that falls.
+   */
+  #wouldReturn(
+    userId: string,
+    counted: readonly MembershipVersion[],
+    countedLater: readonly MembershipVersion[],
+  ): boolean {
+    const { roles } = this.#authority;
+    const before = counted.at(-1);
+    if (roles.get(userId) || !before) return false;
+    if (!isOver(before)) {
+      const hasReturned = ([id, versions]: [string, readonly MembershipVersion[]]) =>
+        !roles.get(id) && versions.some(({ key }) => key === before.signingKey);
+      return roleIn(countedLater.at(-1)) > None && [...this.#laterByUserId].some(hasReturned);
+    }
+    const isOfInviteAlone = isEndOfInvite(before) && !isAfterRemoval(before);
+    return isOfInviteAlone && counted.some(isRemoval) && !countedLater.some(isRemoval);
   }
 
   /** Without a row, as nothing that was said of them has ever counted. Nobody has seen them as members, so they stay out. */
@@ -276,7 +302,7 @@ class Forecast {
       const comesIn = roleIn(before) === None && roleIn(left) > None;
       if (!comesIn || userId === founderUserId || userId === this.#ownId) continue;
       const groupMemberId = deterministicGroupMemberId(groupId, userId);
-      const removal = { groupMemberId, groupId, userId, role: None, deleted: true, signature: '' };
+      const removal = { groupMemberId, groupId, userId, ...REMOVED, signature: '' };
       found.push(this.#changed(removal, left?.key, before, left, true));
     }
     return found;
@@ -347,7 +373,8 @@ class Forecast {
     const left = roleIn(after);
     if (isOver(row) || (left === None && letsGo)) return None;
     // Whoever has left may have given more than anybody could check yet: see `withoutRolesBy`.
-    const held = Math.min(roleIn(before), row.role);
+    const shown = this.#authority.roles.get(row.userId) ?? None;
+    const held = Math.min(roleIn(before), row.role, shown);
     const role = (letsGo ? Math.min(held, left) : held) as GroupMemberRole;
     const isLeft = isLasting && role === left && key === after?.key;
     return !key || role === None || isLeft ? undefined : role;

@@ -153,6 +153,7 @@ export class Device {
       );
       const userContext = new UserContext(userId, factory, false, `${++runCount}:`);
       await userContext.loadingPromise;
+      userContext.deviceId(this.deviceId);
       const personal = userContext.userDataContext;
       const databaseOf = (groupId?: string) => disks[groupId ? 'group' : 'personal'];
       const close = () => userContext.dispose();
