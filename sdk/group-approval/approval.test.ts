@@ -239,6 +239,24 @@ test('whoever has met the founder only since she recovered can join by her own i
   assert.equal(await getUserRole(groupId, ann.userId, dan.userContext, publicKey), Admin);
 });
 
+test('whoever joins later knows the founder by the recovered key, if her anchors confirm it', async (t) => {
+  const { ann, bob, groupId } = await newGroupOfRecovered(t);
+  delete process.env.ORVEL_RECOVERY_DELAY_MS; // so that it takes days to count by the anchors alone
+  const impostor = newIdentity('Ann', ann.userId);
+  for (const shown of [ann, impostor]) {
+    const dan = await openPerson('Dan');
+    const approval = await approve(bob, groupId, dan, Writer);
+    const { seed } = approval;
+    const groupMembers = [
+      ...seed.groupMembers.filter(({ userId }) => userId !== ann.userId),
+      signedMembership(groupId, bob, shown, Admin),
+    ];
+    await take(dan, { ...approval, seed: { ...seed, groupMembers } });
+    const role = await getUserRole(groupId, ann.userId, dan.userContext, shown.keys.publicKey);
+    assert.equal(role, shown === ann ? Admin : None);
+  }
+});
+
 test("a founder who has recovered stays a member on another's new computer, and on the old one", async (t) => {
   const { ann, bob, groupId, inviteToOther } = await newGroupOfRecovered(t);
   const second = await openPerson(bob, { storeId: newid() });
