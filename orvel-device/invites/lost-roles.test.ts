@@ -113,12 +113,13 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
 test('an open link undoes no decision of another Admin of which its maker had yet to hear', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const context = inviteContextOf(ann);
-  for (const [given, role, left] of [
+  for (const [given, role, left, isAnswered = true] of [
     [Reader, None, [None, None]],
     [Reader, Reader, [Writer, None]],
     [Writer, Reader, [Reader, None]],
     [Writer, Writer, [Writer, None]],
     [Admin, Admin, [Admin, Writer]],
+    [Admin, Admin, [Writer, None], false], // an invite, which may come to nothing
   ] as const) {
     const group = await foundGroup(ann, 'Team');
     const groupId = group.dataContextId;
@@ -126,7 +127,8 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     await converge(a, b);
     const [hal, zoe] = [newIdentity('Hal'), newIdentity('Zoe')];
-    await addMember(bens, hal, given);
+    const { signature: _, ...unsigned } = hal.user;
+    await addMember(bens, isAnswered ? hal : { ...hal, user: unsigned }, given);
     const hals = (await membershipOf(bens, hal.userId))!;
     if (role === None) await GroupMembers(bens).delete(hals);
     else if (role !== given) {

@@ -22,6 +22,7 @@ import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { groupBy } from '../../sdk/util/group-by';
 import { idTime } from '../../sdk/util/ids';
 import { trackedStoreOf } from '../store/past-versions';
+import { USERS_TABLE } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
@@ -240,18 +241,21 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
 
 /**
  * An open link decides on nobody. So what another Admin had said before of somebody who came by it stands, once this device
- * has heard of that: a removal, a higher role, or a lower one in place of another. That is dated like what it changes.
+ * has heard of that: a removal, a higher role, or a lower one in place of another. That is dated like what it changes. An
+ * invite that they had yet to answer is no such word, as it may come to nothing.
  */
 function isOverruled(
-  { resolvedAt, role = GroupMemberRole.None }: Invite,
+  { counterpart, createdAt, resolvedAt, role = GroupMemberRole.None }: Invite,
   byOthers: readonly SignedVersion[],
   { log }: TrackedStore,
 ): boolean {
   const letInAt = Number(resolvedAt);
+  const cameAt = log.firstSignedAt(USERS_TABLE, counterpart?.userId ?? '');
   return byOthers.some((word) => {
-    const saidAt = idTime(word.changeId);
+    const saidAt = idTime(log.firstIdOfSignedRow(word.changeId));
     const isLowered = word.role < role && saidAt - word.signedAt > RECORDED_WITHIN_MS;
-    const isDecision = isOver(word) ? isRemoval(word) : word.role > role || isLowered;
+    const isRaised = word.role > role && cameAt < createdAt.getTime();
+    const isDecision = isOver(word) ? isRemoval(word) : isRaised || isLowered;
     return isDecision && saidAt < letInAt && log.signedRowCameAt(word.changeId) > letInAt;
   });
 }

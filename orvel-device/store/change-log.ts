@@ -2,6 +2,7 @@ import { ChangeTrackingTable } from '../../sdk/data/changes/change-tracking-tabl
 import { TABLE_NAMES_SQL } from '../../sdk/data/changes/count-changes';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 import { groupBy } from '../../sdk/util/group-by';
+import { idTime } from '../../sdk/util/ids';
 import type { Change } from './change';
 import { SIGNED_TABLES, VARIABLES_TABLE } from './table-kinds';
 
@@ -168,6 +169,23 @@ export class ChangeLog {
       WHERE change.changeId = ?
         AND earlier.value ->> '$.signature' = change.value ->> '$.signature'`;
     return this.#db.getSync<{ time: number | null }>(sql, [changeId])?.time ?? 0;
+  }
+
+  /** The same for the id under which it came first. That tells when it was signed, and no signature covers it. */
+  firstIdOfSignedRow(changeId: string): string {
+    const sql = `SELECT min(earlier.changeId) AS id
+      FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
+      WHERE change.changeId = ?
+        AND earlier.value ->> '$.signature' = change.value ->> '$.signature'`;
+    return this.#db.getSync<{ id: string | null }>(sql, [changeId])?.id ?? changeId;
+  }
+
+  /** When somebody first signed the record, as far as the log goes back. */
+  firstSignedAt(tableName: string, recordId: string): number {
+    const sql = `SELECT min(changeId) AS id FROM ChangeTrackingV2
+      WHERE tableName = ? AND recordId = ? AND path = '/' AND value ->> '$.signature' <> ''`;
+    const { id } = this.#db.getSync<{ id: string | null }>(sql, [tableName, recordId]) ?? {};
+    return id ? idTime(id) : Number.POSITIVE_INFINITY;
   }
 
   tableNames(): string[] {

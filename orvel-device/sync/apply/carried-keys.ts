@@ -69,7 +69,7 @@ async function takeBack(renewer: Renewer): Promise<void> {
   const { authority, context, known, members, ownRole } = renewer;
   const users = await context.store.db.all<{ userId: string }>(USERS_WITH_OTHER_KEYS);
   if (users.length === 0) return;
-  const keys = new MemberKeys(context.dataContext, authority, { canWait: true });
+  const keys = new MemberKeys(context.dataContext, authority);
   const laterLeaders = keys.ofLeaders(renewer.leaders);
   const histories = [...known.userIdsOfFormerAdmins].map((userId) =>
     historyAmong(known.historyOf(userId), authority),

@@ -7,7 +7,7 @@ import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
 import { isRecoveredKey } from '../key-resolutions';
 import { isContact } from '../users/contacts';
-import { hasSignedUserAnchors, keySucceeds } from '../users/signing';
+import { hasSignedUserAnchors, isSelfSignedUser, keySucceeds } from '../users/signing';
 import { isOver } from './membership';
 import { type GroupMember, signedMembershipIn } from './signed-membership';
 import { versionsSourceOf } from './versions-source';
@@ -40,14 +40,11 @@ const MAX_ASKED = 10;
 export class MemberKeys {
   readonly #group: DataContext;
   readonly #authority: GroupAuthority;
-  readonly #canWait: boolean;
   readonly #answers = new Map<string, Promise<boolean>>();
 
-  /** Where it can wait, a member keeps the key that they have until one of their anchors has answered. */
-  constructor(group: DataContext, authority: GroupAuthority, { canWait = false } = {}) {
+  constructor(group: DataContext, authority: GroupAuthority) {
     this.#group = group;
     this.#authority = authority;
-    this.#canWait = canWait;
   }
 
   /** What was said of a member, as it came, also what its signers have replaced since. Takes what each has said last. */
@@ -109,13 +106,14 @@ export class MemberKeys {
   }
 
   /**
-   * Whether the anchors that the member had chosen under the former key list the other now. On a device that has come later
-   * nobody was ever seen under that one.
+   * Whether the anchors that the member had chosen under the former key list the other now. While none answers, the member
+   * keeps the one that they have: `takeBackCarriedKeys` asks again. The same goes for whoever was never seen here under the
+   * former key, which may have been lost before they came.
    */
   #isListedFor(userId: string, formerKey: string, key: string): Promise<boolean> {
     const question = [userId, formerKey, key].join();
     const known = this.#answers.get(question);
-    if (known || this.#answers.size >= MAX_ASKED) return known ?? Promise.resolve(this.#canWait);
+    if (known || this.#answers.size >= MAX_ASKED) return known ?? Promise.resolve(true);
     const answer = this.#askAnchors(userId, formerKey, key);
     this.#answers.set(question, answer);
     return answer;
@@ -124,7 +122,9 @@ export class MemberKeys {
   async #askAnchors(userId: string, formerKey: string, key: string): Promise<boolean> {
     const source = versionsSourceOf(authorityTables(this.#group).users);
     const profiles = (await source?.getFirstVersions([userId], [formerKey])) ?? [];
-    const formerProfiles = profiles.filter(({ publicKey }) => publicKey === formerKey);
+    const formerProfiles = profiles.filter(
+      (profile) => profile.publicKey === formerKey && isSelfSignedUser(profile),
+    );
     if (formerProfiles.length === 0) return true;
     const former = formerProfiles.findLast(hasSignedUserAnchors);
     if (!former) return false;
@@ -135,8 +135,7 @@ export class MemberKeys {
       presentedPublicKey: key,
       outcomes: await askAnchors(anchors, userId),
     });
-    if (state === 'pending') return this.#canWait && anchors.length > 0;
-    return state !== 'vetoed';
+    return state === 'pending' ? anchors.length > 0 : state !== 'vetoed';
   }
 }
 
