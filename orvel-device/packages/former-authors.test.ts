@@ -27,7 +27,7 @@ import {
   signedMembership,
 } from '../../test/support/people';
 import { storeVersion } from '../../test/support/stored-packages';
-import { membershipChange } from '../../test/support/synced-stores';
+import { converge, membershipChange } from '../../test/support/synced-stores';
 import { discoverAndPropagateVersions } from './propagation';
 
 const { Admin, None, Reader, Writer } = GroupMemberRole;
@@ -50,6 +50,10 @@ interface Story {
   /** Then it is in the name of Mo, whose device has. */
   readonly isFollowed?: boolean;
   readonly hasNewKey?: boolean;
+  /** What he takes from Ann's sight then, before somebody whom he has made up releases the next. */
+  readonly hides?: 'releases' | 'group';
+  /** Then the device that removes him has never seen his releases. */
+  readonly isRemovedByBen?: boolean;
   readonly role?: GroupMemberRole;
   readonly newRole?: GroupMemberRole;
   readonly endsApprovals?: boolean;
@@ -76,9 +80,19 @@ const STORIES: [what: string, runs: string | undefined, story: Story][] = [
     { author: 'Ben', putInBy: 'Ann', role: Writer, isAddedByHim: true },
   ],
   [
+    'he was a Writer, and hides whose it is',
+    '1.0.1',
+    { putInBy: 'Ann', role: Writer, isUpdated: true, hides: 'group' },
+  ],
+  [
+    'the same, and an Admin has removed him who had seen nothing of it',
+    '1.0.1',
+    { putInBy: 'Ann', role: Writer, isUpdated: true, hides: 'releases', isRemovedByBen: true },
+  ],
+  [
     'he has only passed on what another Admin has written',
     '2.0.0',
-    { author: 'Ben', putInBy: 'Ann', isSigned: true, isPassedOn: true },
+    { author: 'Ben', putInBy: 'Ann', isUpdated: true, isPassedOn: true },
   ],
   ['another Admin has written it', '2.0.0', { author: 'Ben', isSigned: true }],
   ['his device has only updated it', '2.0.0', { author: 'Ben', putInBy: 'Ben', isFollowed: true }],
@@ -98,8 +112,8 @@ for (const [what, runs, story] of STORIES) {
       Ben: await joinGroup(team, ben, Admin),
     };
     const author = story.author === 'Ben' ? ben : mo;
-    const elsewhere = await foundGroup(author, 'Cooking');
-    const elsewhereAtAnn = await joinGroup(elsewhere, ann, Reader);
+    let elsewhere = await foundGroup(author, 'Cooking');
+    let elsewhereAtAnn = await joinGroup(elsewhere, ann, Reader);
     const chess = await foundGroup(mo, 'Chess');
     const chessAtAnn = await joinGroup(chess, ann, Reader);
     const [packageId, keys] = [newid(), newKeys()];
@@ -175,7 +189,21 @@ for (const [what, runs, story] of STORIES) {
 
     const member = (await membershipOf(team, mo.userId))!;
     const change = { ...member, role: newRole, deleted: newRole === None };
-    await GroupMembers(team).signAndSave(change, { endsApprovals });
+    const remover = story.isRemovedByBen ? teams.Ben : team;
+    const changed = await GroupMembers(remover).signAndSave(change, { endsApprovals });
+    if (remover !== team) await GroupMembers(team).save(changed);
+    if (story.hides) {
+      const groupId = elsewhere.dataContextId;
+      for (const { packageVersionId } of await PackageVersions(elsewhere).list())
+        await PackageVersions(elsewhere).delete(packageVersionId);
+      await converge(await openGroupStore(mo, groupId), await openGroupStore(ann, groupId));
+      assert.deepEqual(await PackageVersions(elsewhereAtAnn).list(), []);
+      if (story.hides === 'group') ann.userContext.removeGroupDataContext(groupId);
+      const pup = await openPerson('Pup');
+      t.after(() => pup.close());
+      elsewhere = await foundGroup(pup, 'Baking');
+      elsewhereAtAnn = await joinGroup(elsewhere, ann, Reader);
+    }
     assert.equal(await runningAfter('2.0.0'), runs);
 
     const kept = (await Packages(team).get(packageId))!;

@@ -11,6 +11,7 @@ import type { GroupAuthority } from '../authority/types';
 import { pastVersionsOf, versionsOf } from '../groups/versions-source';
 import { isRenewalOf, timeOfChangeTo } from '../signing/signed-after';
 import { verifyPackageAuthorSignature } from './author';
+import { isFirstSignedBy } from './first-signer';
 import { type Package, Packages } from './packages';
 import { releaseIdOf } from './version-rules';
 import { type PackageVersion, PackageVersions } from './versions';
@@ -41,6 +42,12 @@ export async function endUpdatesBy(
   const isApproved = (row: Package) => row.signedContextId === group.groupId && isByAdmin(row);
   const isTheirWord = (row: Package) =>
     !isByAdmin(row) && userIds.some((userId) => isSignedByMember(authority, userId, row));
+  const isFromThem = ({ packageVersionId }: PackageVersion) =>
+    isFirstSignedBy(userIds, packageVersionId, group).catch((error) => {
+      // Nobody stays because the store of another group is damaged.
+      console.warn(`Could not read who has released ${packageVersionId}:`, error);
+      return false;
+    });
   const pause = pausingEvery(ROWS_IN_A_TURN);
   for (const row of await packages.list({ packageId: { $ne: orvelCorePackageId } })) {
     await pause();
@@ -48,7 +55,7 @@ export async function endUpdatesBy(
     const said = (await versionsOf(packages, row)).toSorted(byLatest);
     const approved = said.find(isApproved);
     if (!approved) continue; // it goes with them, or nobody has chosen it
-    const { activePackageVersionId, publishPublicKey, versionFollowRange } = approved;
+    const { activePackageVersionId, publishPublicKey, updateUrl, versionFollowRange } = approved;
     const versions = await PackageVersions(group).list({ packageId });
     const selected = versions.find((each) => each.packageVersionId === activePackageVersionId);
     // No other device runs it, so whatever is released next would take its place.
@@ -67,7 +74,9 @@ export async function endUpdatesBy(
     const isTheirs =
       releases.some((release) => names(release, userIds)) ||
       (!releases.some((release) => isReleasedBy(adminKeys, release)) &&
-        decisions.some((said) => (isForChosen || isAddition(said)) && isTheirWord(said)));
+        decisions.some((said) => (isForChosen || isAddition(said)) && isTheirWord(said))) ||
+      // From a feed, it comes to whoever asks first.
+      (!!selected && !updateUrl && (await isFromThem(selected)));
     if (!isTheirs) continue;
     const kept: Package = {
       ...approved,
@@ -101,7 +110,7 @@ function names({ createdBy, history = [] }: PackageVersion, userIds: readonly st
 }
 
 /** Whether one of them has released this very build: its id follows from that. */
-export function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): boolean {
+function isReleasedBy(keysByUserId: KeysByUserId, release: PackageVersion): boolean {
   const { packageVersionId, history = [] } = release;
   const isSigned = ({ signature, ...event }: (typeof history)[number]) => {
     const key = keysByUserId.get(event.by);
