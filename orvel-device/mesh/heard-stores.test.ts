@@ -163,7 +163,7 @@ test('a device that is never seen again is waited for a week of running, over al
 });
 
 test('only the device of an Admin tells who is in a group, and none for a week of running is enough too', async (t) => {
-  const { person, read, start } = await openDevice(t);
+  const { person, userId, read, start } = await openDevice(t);
   const group = await foundGroup(person);
   const groupId = group.dataContextId;
   const [ben, wim] = [newIdentity('Ben'), newIdentity('Wim')];
@@ -172,8 +172,9 @@ test('only the device of an Admin tells who is in a group, and none for a week o
   async function runFor(minutes: number, source = wim) {
     t.mock.timers.enable({ apis: ['setInterval'] });
     const heard = start();
-    read.notify(groupId, source.userId);
+    for (const id of [userId, source.userId]) read.notify(groupId, id);
     const hasHeard = await heard.hasFromAdmin(groupId);
+    assert.equal(await heard.hasFromAnyAdmin(groupId), hasHeard);
     t.mock.timers.tick(minutes * 60_000);
     t.mock.timers.reset();
     await heard.dispose();
@@ -207,14 +208,19 @@ test('whoever asks for the Admins in vain has their devices dialled, and is told
 test("the user's other device may have slept as long, and tells of no removal by another Admin", async (t) => {
   const { person, userId, read, start } = await openDevice(t);
   const group = await foundGroup(person);
+  const groupId = group.dataContextId;
   const heard = start();
-  read.notify(group.dataContextId, userId);
-  assert.equal(await heard.hasFromAdmin(group.dataContextId), true, 'there is no other');
+  const hasHeard = async () => [
+    await heard.hasFromAdmin(groupId),
+    await heard.hasFromAnyAdmin(groupId),
+  ];
+  read.notify(groupId, userId);
+  assert.deepEqual(await hasHeard(), [true, true], 'there is no other');
   const ben = newIdentity('Ben');
   await addMember(group, ben, GroupMemberRole.Admin);
-  assert.equal(await heard.hasFromAdmin(group.dataContextId), false);
-  read.notify(group.dataContextId, ben.userId);
-  assert.equal(await heard.hasFromAdmin(group.dataContextId), true);
+  assert.deepEqual(await hasHeard(), [false, false]);
+  read.notify(groupId, ben.userId);
+  assert.deepEqual(await hasHeard(), [true, true]);
 });
 
 test('a removed Admin is no witness of who is in a group, nor is one whom others may have removed unheard', async (t) => {

@@ -108,21 +108,21 @@ export class HeardStores {
    * yet that one of them was removed. So one is not enough, unless nobody else could have done that.
    */
   async hasFromAdmin(groupId: string): Promise<boolean> {
-    const read = await this.#adminsReadFrom(groupId);
+    const { read, isOtherRead } = await this.#adminsReadFrom(groupId);
     if (read.length > 0 && (await this.#knowAllRemovals(groupId, read))) return true;
-    const { userId: ownId } = this.#host.connections.userContext;
-    const isOtherRead = read.some((userId) => userId !== ownId);
-    if (await this.#hasWaitedFor(isOtherRead ? restOfAdminsOf(groupId) : anyAdminOf(groupId))) {
-      return true;
-    }
-    this.reachAdmins(groupId);
-    return false;
+    const waitId = isOtherRead ? restOfAdminsOf(groupId) : anyAdminOf(groupId);
+    return this.#hasWaitedForAdmins(groupId, waitId);
   }
 
-  /** Enough for what a removal that is heard later still undoes. */
+  /**
+   * Enough for what a removal that is heard later still undoes: one other Admin's device. Another one of the user,
+   * which may have slept as long, is enough only where nobody else is an Admin.
+   */
   async hasFromAnyAdmin(groupId: string): Promise<boolean> {
-    const read = await this.#adminsReadFrom(groupId);
-    return read.length > 0 || this.#hasWaitedFor(anyAdminOf(groupId));
+    const { read, isOtherRead } = await this.#adminsReadFrom(groupId);
+    if (isOtherRead) return true;
+    if (read.length > 0 && (await this.#knowAllRemovals(groupId, read))) return true;
+    return this.#hasWaitedForAdmins(groupId, anyAdminOf(groupId));
   }
 
   /** A few links bring all that is written. So whoever waits for the Admins themselves has to dial their devices. */
@@ -189,12 +189,13 @@ export class HeardStores {
     return false;
   }
 
-  async #adminsReadFrom(groupId: string): Promise<string[]> {
-    const admins: string[] = [];
+  async #adminsReadFrom(groupId: string): Promise<{ read: string[]; isOtherRead: boolean }> {
+    const read: string[] = [];
     for (const userId of this.#readsByStoreId.get(groupId)?.userIds ?? []) {
-      if (await this.#isAdmin(groupId, userId)) admins.push(userId);
+      if (await this.#isAdmin(groupId, userId)) read.push(userId);
     }
-    return admins;
+    const { userId: ownId } = this.#host.connections.userContext;
+    return { read, isOtherRead: read.some((userId) => userId !== ownId) };
   }
 
   /**
@@ -231,9 +232,10 @@ export class HeardStores {
     );
   }
 
-  async #hasWaitedFor(waitId: string): Promise<boolean> {
+  async #hasWaitedForAdmins(groupId: string, waitId: string): Promise<boolean> {
     if (((await this.#waits.get(waitId))?.waitedMs ?? 0) >= LONGEST_ABSENCE_MS) return true;
     this.#awaitedIds.add(waitId);
+    this.reachAdmins(groupId);
     return false;
   }
 
@@ -272,7 +274,8 @@ export class HeardStores {
     this.#write(async (waits) => {
       const { userId: ownId, groupIds } = this.#host.connections.userContext;
       if (!groupIds().includes(groupId) || !(await this.#isAdmin(groupId, userId))) return;
-      const knowsAll = await this.#knowAllRemovals(groupId, await this.#adminsReadFrom(groupId));
+      const { read } = await this.#adminsReadFrom(groupId);
+      const knowsAll = await this.#knowAllRemovals(groupId, read);
       const over = [
         ...(userId === ownId ? [] : [anyAdminOf(groupId)]),
         ...(knowsAll ? [restOfAdminsOf(groupId)] : []),

@@ -111,6 +111,38 @@ test('a new member takes the old grant of nobody who was removed before, on any 
   assert.deepEqual(await rolesAfterMeeting(s, c), [Writer, None]);
 });
 
+test('a founder who was away takes the grant of nobody whom another Admin may have removed, but waits for no other member', async () => {
+  for (const [role, rolesOfCat] of [
+    [Writer, [Writer, Writer]],
+    [Admin, [None, Writer]],
+  ] as const) {
+    const [ann, ben, cat] = [
+      await openPerson('Ann'),
+      await openPerson('Ben'),
+      await openPerson('Cat'),
+    ];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const a = await openGroupStore(ann, groupId);
+    await joinGroup(group, ben, role);
+    const laptop = await openPerson(ann, { storeId: newid() });
+    await Groups(laptop.personal).save((await Groups(ann.personal).get(groupId))!);
+    await Users(laptop.personal).save({ ...cat.user }); // by another group
+    let hasHeard = false;
+    const rules = { hasHeardAdmins: async () => hasHeard };
+    const l = await openGroupStore(laptop, groupId, undefined, rules);
+    await l.pullFrom(a);
+    await joinGroup(group, cat, Writer);
+    const c = await openGroupStore(cat, groupId);
+    await c.pullFrom(a);
+    for (const expected of rolesOfCat) {
+      await l.sync.fetchLostGrants(c.asPeerOf(l));
+      assert.equal(await GroupMembers(l.dataContext).roleOf(cat.userId), expected);
+      hasHeard = true;
+    }
+  }
+});
+
 for (const [extent, length] of Object.entries({
   'in part': COUNT_CHANGES_PAGE_SIZE,
   'for nothing': 0,

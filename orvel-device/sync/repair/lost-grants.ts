@@ -2,6 +2,7 @@ import { authorityOf, type GroupAuthority, isFounder } from '../../../sdk/data/a
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { findUserOnRecord } from '../../../sdk/data/users/on-record';
 import { Users } from '../../../sdk/data/users/users';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { idTime } from '../../../sdk/util/ids';
 import type { Change } from '../../store/change';
 import { CHANGE_COLUMNS } from '../../store/change-log';
@@ -92,7 +93,10 @@ async function hasLostGrants(
 ): Promise<boolean> {
   const { dataContextId: groupId, userContext } = dataContext;
   const { userId, userDataContext } = userContext;
-  if (isFounder(authority, userId)) return true; // there may be no other Admin to hear
+  const isOtherAdmin = ([id, role]: [string, GroupMemberRole]) =>
+    id !== userId && role >= GroupMemberRole.Admin;
+  const hasOtherAdmin = [...authority.roles].some(isOtherAdmin);
+  if (isFounder(authority, userId) && !hasOtherAdmin) return true; // there is nobody to hear
   if (authority.group && (await membershipOf(dataContext, userId))) return false;
   // An empty store of a group that the user has only just joined is new. Their other devices know it by the list alone.
   const { log } = await openTrackedStore(userDataContext);
