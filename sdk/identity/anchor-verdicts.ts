@@ -71,6 +71,15 @@ export function resolvePresentedAnchors({
   );
 }
 
+/** Whether it has been the user's key since they chose these anchors, though they may have replaced it by now. */
+export function resolveFormerKey(
+  userId: string,
+  publicKey: string,
+  outcomes: readonly AnchorOutcome[],
+): AnchorListVerdict {
+  return countVotes(userId, outcomes, (document) => namesKey(document, userId, publicKey));
+}
+
 /** Or one that it has handed over to. */
 function namesKey({ keys, handOvers }: AnchorDocument, userId: string, recordPublicKey: string) {
   return keys

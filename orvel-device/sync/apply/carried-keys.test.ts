@@ -13,6 +13,7 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  rotated,
   signedMembership,
 } from '../../../test/support/people';
 import { converge, membershipChange } from '../../../test/support/synced-stores';
@@ -25,11 +26,13 @@ for (const [about, { isDansKey = false, ...given }] of Object.entries<{
   isDansKey?: boolean;
   endsProgram?: boolean;
   isListed?: boolean;
+  isReplaced?: boolean;
   isLetIn?: boolean;
 }>({
   'goes once that Admin does': {},
   'goes once that Admin does, if only when the program starts again': { endsProgram: true },
   "stays if the member's anchors list it": { isListed: true, isDansKey: true },
+  'stays if they list the next one': { isListed: true, isReplaced: true, isDansKey: true },
   'stays if somebody has let the member in under it since': { isLetIn: true, isDansKey: true },
 })) {
   test(`a key that one Admin has given a member, and another has left when changing the role, ${about}`, async (t) => {
@@ -41,7 +44,8 @@ for (const [about, { isDansKey = false, ...given }] of Object.entries<{
     const mo = newIdentity('Mo');
     const dan = anchored(newIdentity('Dan'), anchorAt('dan'));
     const other = anchored(newIdentity('Dan', dan.userId), anchorAt('dan'));
-    setAnchorFetcher(async () => listing(given.isListed ? other : dan));
+    const listed = given.isReplaced ? rotated(other) : other;
+    setAnchorFetcher(async () => listing(given.isListed ? listed : dan));
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
     const admin = await addMember(group, mo, Admin);

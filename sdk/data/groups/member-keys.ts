@@ -1,6 +1,6 @@
 import type { DataContext } from '../../context/data-context';
 import { anchorsToAsk, askAnchors } from '../../identity/anchor-hooks';
-import { resolvePresentedKey } from '../../identity/anchor-verdicts';
+import { resolveFormerKey } from '../../identity/anchor-verdicts';
 import { asCounted } from '../authority/as-counted';
 import type { MembershipVersion, Roles } from '../authority/counted-memberships';
 import { authorityTables } from '../authority/tables';
@@ -106,9 +106,9 @@ export class MemberKeys {
   }
 
   /**
-   * Whether the anchors that the member had chosen under the former key list the other now. While none answers, the member
-   * keeps the one that they have: `takeBackCarriedKeys` asks again. The same goes for whoever was never seen here under the
-   * former key, which may have been lost before they came.
+   * Whether the anchors that the member had chosen under the former key have listed the other since. While none answers,
+   * the member keeps the one that they have: `takeBackCarriedKeys` asks again. The same goes for whoever was never seen here
+   * under the former key, which may have been lost before they came.
    */
   #isListedFor(userId: string, formerKey: string, key: string): Promise<boolean> {
     const question = [userId, formerKey, key].join();
@@ -129,13 +129,8 @@ export class MemberKeys {
     const former = formerProfiles.findLast(hasSignedUserAnchors);
     if (!former) return false;
     const anchors = anchorsToAsk(former);
-    const { state } = resolvePresentedKey({
-      userId,
-      recordPublicKey: formerKey,
-      presentedPublicKey: key,
-      outcomes: await askAnchors(anchors, userId),
-    });
-    return state === 'pending' ? anchors.length > 0 : state !== 'vetoed';
+    const verdict = resolveFormerKey(userId, key, await askAnchors(anchors, userId));
+    return verdict === 'pending' ? anchors.length > 0 : verdict === 'confirmed';
   }
 }
 
