@@ -151,5 +151,8 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     }
     await converge(a, b);
     assert.deepEqual([await rolesIn(a), await rolesIn(b)], [left, left]);
+    if (role !== None) continue;
+    const id = await askByLink(context, token, hal);
+    assert.equal((await context.rows.get(id))?.status, 'pending', 'Ann is asked');
   }
 });

@@ -182,10 +182,11 @@ async function takeRequest(
   if (earlier?.status === 'pending') {
     return approveIfOpen(context, await noteLetter(context, earlier, box), link);
   }
+  // It is "revoked" if another Admin had removed them before, which came here only then: see `settleEndedInvites`.
+  const wasLetIn =
+    earlier?.status === 'accepted' || (earlier?.status === 'revoked' && !!earlier.grantedAt);
   const wasRemoved =
-    earlier?.status === 'accepted' &&
-    !!earlier.groupId &&
-    !(await roleOf(userContext, earlier.groupId, sender));
+    wasLetIn && !!earlier.groupId && !(await roleOf(userContext, earlier.groupId, sender));
   // Our answer may have been lost.
   if (earlier?.payload && !wasRemoved) return { reply: earlier.payload };
   const refusal = await whyRefused(context, link, sender);

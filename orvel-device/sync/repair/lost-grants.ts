@@ -3,7 +3,6 @@ import { membershipOf } from '../../../sdk/data/groups/members';
 import { findUserOnRecord } from '../../../sdk/data/users/on-record';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { idTime } from '../../../sdk/util/ids';
 import type { Change } from '../../store/change';
 import { CHANGE_COLUMNS } from '../../store/change-log';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
@@ -98,11 +97,9 @@ async function hasLostGrants(
   const hasOtherAdmin = [...authority.roles].some(isOtherAdmin);
   if (isFounder(authority, userId) && !hasOtherAdmin) return true; // there is nobody to hear
   if (authority.group && (await membershipOf(dataContext, userId))) return false;
-  // An empty store of a group that the user has only just joined is new. Their other devices know it by the list alone.
+  // An empty store is new if the user has only just joined the group, or this device has only just been added.
   const { log } = await openTrackedStore(userDataContext);
-  const { active } = log.liveChangesOf('Groups', groupId);
-  const listedAt = Math.max(...active.map(({ changeId }) => idTime(changeId)));
-  return listedAt < store.now() - LONGEST_ABSENCE_MS;
+  return log.recordCameAt('Groups', groupId) < store.now() - LONGEST_ABSENCE_MS;
 }
 
 /** By their key: anybody can shake hands under the id of somebody else. */
