@@ -52,6 +52,8 @@ interface Story {
   readonly hasNewKey?: boolean;
   /** What he takes from Ann's sight then, before somebody whom he has made up releases the next. */
   readonly hides?: 'releases' | 'group';
+  /** Then that one signs what the group runs, too, with a date before his. */
+  readonly isBackdated?: boolean;
   /** Then the device that removes him has never seen his releases. */
   readonly isRemovedByBen?: boolean;
   readonly role?: GroupMemberRole;
@@ -88,6 +90,14 @@ const STORIES: [what: string, runs: string | undefined, story: Story][] = [
     'the same, and an Admin has removed him who had seen nothing of it',
     '1.0.1',
     { putInBy: 'Ann', role: Writer, isUpdated: true, hides: 'releases', isRemovedByBen: true },
+  ],
+  [
+    'the same, and somebody whom he has made up seems to have had it before him',
+    '1.0.1',
+    {
+      ...{ putInBy: 'Ann', role: Writer, isUpdated: true },
+      ...{ hides: 'releases', isRemovedByBen: true, isBackdated: true },
+    },
   ],
   [
     'he has only passed on what another Admin has written',
@@ -153,7 +163,8 @@ for (const [what, runs, story] of STORIES) {
       const released = await release(elsewhere, version);
       if (story.isPassedOn) {
         const { history: _, ...copy } = released;
-        await bring(elsewhere, chess, await PackageVersions(chess).signAndSave(copy));
+        const passedOn = { writtenAt: timeOfTakingBack(released) };
+        await bring(elsewhere, chess, await PackageVersions(chess).signAndSave(copy, passedOn));
         await bring(chess, chessAtAnn, (await PackageVersions(chess).get(copy.packageVersionId))!);
       }
       await bring(elsewhere, elsewhereAtAnn, released);
@@ -203,6 +214,10 @@ for (const [what, runs, story] of STORIES) {
       t.after(() => pup.close());
       elsewhere = await foundGroup(pup, 'Baking');
       elsewhereAtAnn = await joinGroup(elsewhere, ann, Reader);
+      for (const copy of story.isBackdated ? await PackageVersions(team).list() : []) {
+        const early = await PackageVersions(elsewhere).signAndSave(copy, { writtenAt: 1 });
+        await PackageVersions(elsewhereAtAnn).save(early);
+      }
     }
     assert.equal(await runningAfter('2.0.0'), runs);
 
