@@ -26,14 +26,18 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
     ({ userId, role }) => authority.roles.get(userId) === role,
   );
   const membersByUserId = new Map(members.map((member) => [member.userId, member]));
-  const devicesByUserId = await latestDevices(groupContext, authority, membersByUserId.keys());
-  const userIds = new Set([
+  const leaderIds = new Set([
     ...(authority.founderUserId ? [authority.founderUserId] : []),
     ...chainOfGrants(userContext.userId, membersByUserId, authority),
     ...members.filter(({ role }) => role >= Admin).map(({ userId }) => userId),
-    ...devicesByUserId.keys(),
-    ...authority.keys.keys(),
   ]);
+  const otherIds = [...membersByUserId.keys()].filter((userId) => !leaderIds.has(userId));
+  const firstLeaderIds = [...leaderIds].slice(0, MAX_SEED_ENTRIES);
+  const devicesByUserId = new Map([
+    ...(await latestDevices(groupContext, authority, firstLeaderIds)),
+    ...(await latestDevices(groupContext, authority, otherIds)),
+  ]);
+  const userIds = new Set([...leaderIds, ...devicesByUserId.keys(), ...authority.keys.keys()]);
   const firstOf = <Entry>(byUserId: ReadonlyMap<string, Entry>) =>
     firstThatFit([...userIds].flatMap((userId) => byUserId.get(userId) ?? []));
   // Whoever was only invited has a profile of ours. In the group it would say that they have come: see `hasCome`.
@@ -50,16 +54,20 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
   };
 }
 
-/** Of each of these members the device that was heard of last, and those first that were heard of lately. */
+/**
+ * Of each of these members the device that was heard of last, and those first that were heard of lately. No more than a
+ * message holds: each costs a signature, and a group can have thousands.
+ */
 async function latestDevices(
   group: DataContext,
   authority: GroupAuthority,
-  userIds: Iterable<string>,
+  userIds: readonly string[],
 ): Promise<Map<string, SeedDevice>> {
-  const keys = new Map([...userIds].map((userId) => [userId, authority.keys.get(userId)]));
+  const keys = new Map(userIds.map((userId) => [userId, authority.keys.get(userId)]));
   const devices = new Map<string, SeedDevice>();
   const isTheirs = { userId: { $in: [...keys.keys()] }, ownerSignature: { $exists: true } };
   for await (const row of Devices(group).cursor(isTheirs, { sortBy: ['-lastSeen'] })) {
+    if (devices.size === MAX_SEED_ENTRIES) break;
     const { userId, deviceId, ownerSignature } = row;
     const publicKey = keys.get(userId);
     if (!publicKey || devices.has(userId) || !isDeviceOwnerSigned(row, publicKey)) continue;
