@@ -322,6 +322,9 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const { setTime } = t.mock.timers;
   for (const [steps, role] of [
+    // What an open link gives is no decision, also where the user had taken one on another device.
+    ['ann invites 20, dan accepts ann, ann removes, laptop opens 40', None],
+    ['ann invites 60, dan accepts ann, laptop opens 40, meet bob+laptop', Admin],
     // Each has invited him, not knowing of the other's invite.
     ['ann invites 40, bob invites 20, dan accepts ann, bob revokes', Writer],
     ['bob invites 20, ann invites 40, dan accepts ann, bob revokes', Writer],

@@ -216,14 +216,21 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     const before = latestLooks.get(store);
     const settled = before?.known === known ? before.settled : new WeakSet();
     latestLooks.set(store, { known, settled });
-    const { byUserId } = await MembershipVersions.of(store);
-    for (const [userId, versions] of [...byUserId]) {
+    const memberships = await MembershipVersions.of(store);
+    for (const [userId, versions] of [...memberships.byUserId]) {
       const invites = [...(invitesByUserId.get(userId) ?? [])];
+      const requests = admittedByUserId.get(userId) ?? [];
       const isSettled =
-        versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite);
+        versions.length < 2 &&
+        invites.length + requests.length === 0 &&
+        !versions.some(isEndOfInvite);
       if (isSettled || settled.has(versions)) continue;
       const byOthers = versions.filter(({ signingKey }) => adminKeys.has(signingKey));
-      for (const request of admittedByUserId.get(userId) ?? []) {
+      const byUser = memberships
+        .historyOf(userId)
+        .filter(({ signingKey }) => signingKey === me?.publicKey);
+      for (const request of requests) {
+        if (await sayAgainBeforeLink(context, request, byUser, store)) continue;
         if (!isOverruled(request, byOthers, store)) continue;
         const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
         invites.push({ ...revoked, createdAt: request.grantedAt! });
@@ -258,6 +265,35 @@ function isOverruled(
     const isDecision = isOver(word) ? isRemoval(word) : isRaised || isLowered;
     return isDecision && saidAt < letInAt && log.signedRowCameAt(word.changeId) > letInAt;
   });
+}
+
+/**
+ * The same for what the user had decided on another device, which that grant has replaced. Had this one heard of a removal,
+ * it would have asked the user.
+ */
+async function sayAgainBeforeLink(
+  { rows, userContext }: InviteContext,
+  request: Invite,
+  byUser: readonly SignedVersion[],
+  { log }: TrackedStore,
+): Promise<boolean> {
+  const { counterpart, grantedAt, groupId = '', resolvedAt, role = GroupMemberRole.None } = request;
+  const group = userContext.getDataContext(groupId);
+  const member = await membershipOf(group, counterpart?.userId ?? '');
+  if (!member || member.signedAt !== grantedAt?.getTime()) return false;
+  const saidAt = (word: SignedVersion) => idTime(log.firstIdOfSignedRow(word.changeId));
+  const [latest] = byUser
+    .filter((word) => word.signedAt !== member.signedAt && saidAt(word) < Number(resolvedAt))
+    .sort((a, b) => saidAt(b) - saidAt(a));
+  if (!latest || !(isRemoval(latest) || (!isOver(latest) && latest.role > role))) return false;
+  const members = GroupMembers(group);
+  if (isRemoval(latest)) await members.renewRemoval(member);
+  else {
+    const writtenAt = timeOfTakingBack(member);
+    await members.signAndSave({ ...member, role: latest.role }, { writtenAt, isSettled: true });
+  }
+  await rows.change(request, { status: 'revoked' }, UNASKED);
+  return true;
 }
 
 /** Whoever had a lower role before such a request has that again, unless somebody has given them another since. */
