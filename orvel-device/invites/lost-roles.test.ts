@@ -8,6 +8,7 @@ import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
@@ -155,4 +156,31 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     const id = await askByLink(context, token, hal);
     assert.equal((await context.rows.get(id))?.status, 'pending', 'Ann is asked');
   }
+});
+
+test('an open link undoes no removal either where that of somebody else cannot be said again', async (t) => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann, 'Team');
+  const groupId = group.dataContextId;
+  const bens = await joinGroup(group, ben, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  const guests = [newIdentity('Hal'), newIdentity('Zoe')];
+  for (const guest of guests) {
+    await addMember(bens, guest, Reader);
+    await GroupMembers(bens).delete((await membershipOf(bens, guest.userId))!);
+  }
+  await delay(MOMENT_MS);
+  const terms = { groupId, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  for (const guest of guests) await askByLink(context, token, guest);
+  await converge(a, b);
+
+  captureConsole(t);
+  const change = t.mock.method(context.rows, 'change');
+  change.mock.mockImplementationOnce(async () => Promise.reject(new Error('The disk is full')));
+  await tidyInvites(context);
+  const roles = guests.map(({ userId }) => GroupMembers(group).roleOf(userId));
+  assert.deepEqual((await Promise.all(roles)).sort(), [None, Writer]);
 });

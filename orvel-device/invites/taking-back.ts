@@ -217,30 +217,28 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     const settled = before?.known === known ? before.settled : new WeakSet();
     latestLooks.set(store, { known, settled });
     const memberships = await MembershipVersions.of(store);
-    for (const [userId, versions] of [...memberships.byUserId]) {
+    const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
       const invites = [...(invitesByUserId.get(userId) ?? [])];
-      const requests = admittedByUserId.get(userId) ?? [];
-      const isSettled =
-        versions.length < 2 &&
-        invites.length + requests.length === 0 &&
-        !versions.some(isEndOfInvite);
-      if (isSettled || settled.has(versions)) continue;
-      const byOthers = versions.filter(({ signingKey }) => adminKeys.has(signingKey));
-      const byUser = memberships
-        .historyOf(userId)
-        .filter(({ signingKey }) => signingKey === me?.publicKey);
-      for (const request of requests) {
+      for (const request of admittedByUserId.get(userId) ?? []) {
+        const byUser = memberships
+          .historyOf(userId)
+          .filter(({ signingKey }) => signingKey === me?.publicKey);
         if (await sayAgainBeforeLink(context, request, byUser, store)) continue;
+        const byOthers = versions.filter(({ signingKey }) => adminKeys.has(signingKey));
         if (!isOverruled(request, byOthers, store)) continue;
         const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
         invites.push({ ...revoked, createdAt: request.grantedAt! });
       }
+      // Thousands may have come by a link, and have one grant each.
+      if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return;
       const membership = await readMembership(userContext, groupId, userId);
-      if (membership) {
-        await settle(context, membership, invites).catch((error) =>
-          console.error(`[invites] could not settle the invite of ${userId}`, error),
-        );
-      }
+      if (membership) await settle(context, membership, invites);
+    };
+    for (const [userId, versions] of [...memberships.byUserId]) {
+      if (settled.has(versions)) continue;
+      await settleMember(userId, versions).catch((error) =>
+        console.error(`[invites] could not settle the invite of ${userId}`, error),
+      );
       settled.add(versions);
     }
   }
