@@ -77,7 +77,10 @@ test('each hour one device is read, of somebody else each time, and its link goe
   }));
   const isOff = ({ userId }: { userId: string }) => userId === 'Dan';
   const links = new Map<string, { connection: string; visit?: string; isTo(): boolean }>();
+  const open = (deviceId: string) =>
+    links.set(deviceId, { connection: deviceId, isTo: () => true });
   let isSyncing = false;
+  let isAskedFor = false;
   const visits = new Visits(
     Object({
       connections: {
@@ -98,7 +101,8 @@ test('each hour one device is read, of somebody else each time, and its link goe
         ],
       },
       connectToDevice: async (deviceId: string, userId: string) => {
-        if (!isOff({ userId })) links.set(deviceId, { connection: deviceId, isTo: () => true });
+        if (!isOff({ userId })) open(deviceId);
+        else if (isAskedFor) for (const other of devices) if (!isOff(other)) open(other.deviceId);
       },
     }),
   );
@@ -119,4 +123,9 @@ test('each hour one device is read, of somebody else each time, and its link goe
   }
   assert.deepEqual(visited.slice(0, 3).sort(), ['Ben', 'Cat', 'Mo']);
   assert.deepEqual(visited.slice(3), visited.slice(0, 3));
+
+  // While it dials one that is off, somebody asks for all others: these links are not for a visit, and stay.
+  isAskedFor = true;
+  for (let hour = 0; hour < 4 && links.size === 0; hour++) await passMinutes(60);
+  assert.equal((await passMinutes(60)).length, devices.length - 1);
 });

@@ -83,6 +83,7 @@ export class Visits {
     const apart = [...devices].filter((device) => !connections.getLinkTo(device));
     let visitCount = 0;
     for (const device of this.#inTurn(apart).slice(0, MAX_DIALS)) {
+      if (connections.getLinkTo(device)) continue; // somebody has asked for it while we dialled the others
       this.#turnsByPerson.set(this.#personOf(device), ++this.#turn);
       await connectToDevice(device.deviceId, device.userId);
       const link = connections.getLinkTo(device);
