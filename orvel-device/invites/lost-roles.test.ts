@@ -21,6 +21,7 @@ import {
   signedMembership,
 } from '../../test/support/people';
 import { converge, membershipChange } from '../../test/support/synced-stores';
+import { trackedStoreOf } from '../store/past-versions';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { rolesLostSince } from './lost-roles';
 import { announceMembershipNews } from './membership-news';
@@ -158,8 +159,9 @@ test('an open link undoes no decision of another Admin of which its maker had ye
   }
 });
 
-test('an open link undoes no removal either where that of somebody else cannot be said again', async (t) => {
+test('an open link undoes no removal either where that of somebody else cannot be said again, or another group is damaged', async (t) => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const damaged = await foundGroup(ann, 'Damaged');
   const context = inviteContextOf(ann);
   const group = await foundGroup(ann, 'Team');
   const groupId = group.dataContextId;
@@ -178,6 +180,10 @@ test('an open link undoes no removal either where that of somebody else cannot b
   await converge(a, b);
 
   captureConsole(t);
+  const { log } = (await trackedStoreOf(GroupMembers(damaged)))!;
+  t.mock.method(log, 'recordIdPages', () => {
+    throw new Error('database disk image is malformed');
+  });
   const change = t.mock.method(context.rows, 'change');
   change.mock.mockImplementationOnce(async () => Promise.reject(new Error('The disk is full')));
   await tidyInvites(context);

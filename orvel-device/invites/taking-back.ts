@@ -181,66 +181,73 @@ const latestLooks = new WeakMap<TrackedStore, { known: string; settled: WeakSet<
 
 /** Goes on taking back invites that have come to nothing, as this device hears what others had said of the same people. */
 export async function settleEndedInvites(context: InviteContext): Promise<void> {
-  const { rows, userContext } = context;
-  for (const groupId of userContext.groupIds()) {
-    if (!(await findOwnGroup(userContext, groupId))) continue;
-    const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
-    const { roles, signersByKey } = await getGroupAuthority(userContext, groupId);
-    if (!store || (roles.get(userContext.userId) ?? 0) < GroupMemberRole.Admin) continue;
-    const admins = [...signersByKey].filter(
-      ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
+  for (const groupId of context.userContext.groupIds()) {
+    // The store of one group may be damaged.
+    await settleEndedInvitesTo(groupId, context).catch((error) =>
+      console.error(`[invites] could not settle the ended invites to ${groupId}`, error),
     );
-    const me = await userContext.getMe();
-    const adminKeys = new Set(admins.map(([key]) => key).filter((key) => key !== me?.publicKey));
-    // The user may have approved them on another device, of which the one that refused had yet to hear.
-    const refused = await rows.table.list({
-      groupId,
-      direction: 'in',
-      status: { $in: ['declined', 'revoked'] },
-      $or: [{ grantedAt: { $exists: true } }, { raise: { $exists: true } }],
-    });
-    await takeBackRaises(userContext, groupId, refused);
-    const made = [
-      ...(await rows.table.list({ groupId, direction: 'out', mode: 'direct' })),
-      // Each is like an invite that was accepted and revoked.
-      ...refused.flatMap((it) => (it.grantedAt ? { ...it, createdAt: it.grantedAt } : [])),
-    ];
-    const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
-    const admitted = await rows.table.list({
-      ...{ groupId, direction: 'in', mode: 'open', status: 'accepted' },
-      grantedAt: { $exists: true },
-    });
-    const admittedByUserId = groupBy(admitted, ({ counterpart }) => counterpart?.userId);
-    const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
-    const known = [...admins.map(([key]) => key), ...answers].join();
-    const before = latestLooks.get(store);
-    const settled = before?.known === known ? before.settled : new WeakSet();
-    latestLooks.set(store, { known, settled });
-    const memberships = await MembershipVersions.of(store);
-    const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
-      const invites = [...(invitesByUserId.get(userId) ?? [])];
-      for (const request of admittedByUserId.get(userId) ?? []) {
-        const byUser = memberships
-          .historyOf(userId)
-          .filter(({ signingKey }) => signingKey === me?.publicKey);
-        if (await sayAgainBeforeLink(context, request, byUser, store)) continue;
-        const byOthers = versions.filter(({ signingKey }) => adminKeys.has(signingKey));
-        if (!isOverruled(request, byOthers, store)) continue;
-        const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
-        invites.push({ ...revoked, createdAt: request.grantedAt! });
-      }
-      // Thousands may have come by a link, and have one grant each.
-      if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return;
-      const membership = await readMembership(userContext, groupId, userId);
-      if (membership) await settle(context, membership, invites);
-    };
-    for (const [userId, versions] of [...memberships.byUserId]) {
-      if (settled.has(versions)) continue;
-      await settleMember(userId, versions).catch((error) =>
-        console.error(`[invites] could not settle the invite of ${userId}`, error),
-      );
-      settled.add(versions);
+  }
+}
+
+async function settleEndedInvitesTo(groupId: string, context: InviteContext): Promise<void> {
+  const { rows, userContext } = context;
+  if (!(await findOwnGroup(userContext, groupId))) return;
+  const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
+  const { roles, signersByKey } = await getGroupAuthority(userContext, groupId);
+  if (!store || (roles.get(userContext.userId) ?? 0) < GroupMemberRole.Admin) return;
+  const admins = [...signersByKey].filter(
+    ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
+  );
+  const me = await userContext.getMe();
+  const adminKeys = new Set(admins.map(([key]) => key).filter((key) => key !== me?.publicKey));
+  // The user may have approved them on another device, of which the one that refused had yet to hear.
+  const refused = await rows.table.list({
+    groupId,
+    direction: 'in',
+    status: { $in: ['declined', 'revoked'] },
+    $or: [{ grantedAt: { $exists: true } }, { raise: { $exists: true } }],
+  });
+  await takeBackRaises(userContext, groupId, refused);
+  const made = [
+    ...(await rows.table.list({ groupId, direction: 'out', mode: 'direct' })),
+    // Each is like an invite that was accepted and revoked.
+    ...refused.flatMap((it) => (it.grantedAt ? { ...it, createdAt: it.grantedAt } : [])),
+  ];
+  const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
+  const admitted = await rows.table.list({
+    ...{ groupId, direction: 'in', mode: 'open', status: 'accepted' },
+    grantedAt: { $exists: true },
+  });
+  const admittedByUserId = groupBy(admitted, ({ counterpart }) => counterpart?.userId);
+  const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
+  const known = [...admins.map(([key]) => key), ...answers].join();
+  const before = latestLooks.get(store);
+  const settled = before?.known === known ? before.settled : new WeakSet();
+  latestLooks.set(store, { known, settled });
+  const memberships = await MembershipVersions.of(store);
+  const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
+    const invites = [...(invitesByUserId.get(userId) ?? [])];
+    for (const request of admittedByUserId.get(userId) ?? []) {
+      const byUser = memberships
+        .historyOf(userId)
+        .filter(({ signingKey }) => signingKey === me?.publicKey);
+      if (await sayAgainBeforeLink(context, request, byUser, store)) continue;
+      const byOthers = versions.filter(({ signingKey }) => adminKeys.has(signingKey));
+      if (!isOverruled(request, byOthers, store)) continue;
+      const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
+      invites.push({ ...revoked, createdAt: request.grantedAt! });
     }
+    // Thousands may have come by a link, and have one grant each.
+    if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return;
+    const membership = await readMembership(userContext, groupId, userId);
+    if (membership) await settle(context, membership, invites);
+  };
+  for (const [userId, versions] of [...memberships.byUserId]) {
+    if (settled.has(versions)) continue;
+    await settleMember(userId, versions).catch((error) =>
+      console.error(`[invites] could not settle the invite of ${userId}`, error),
+    );
+    settled.add(versions);
   }
 }
 

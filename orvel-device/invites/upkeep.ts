@@ -52,9 +52,7 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
     if (isForLostKey) await end(inviteId, KEY_IS_LOST);
   }
   await revokeInvitesOfRemoved(context);
-  await settleEndedInvites(context).catch((error) =>
-    console.error('[invites] could not settle invites that have ended', error),
-  );
+  await settleEndedInvites(context);
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   const old = await rows.table.list({ resolvedAt: { $lt: cutOff } });
   // Another device of the user may have yet to hear how they ended, and would go by what it knew.
