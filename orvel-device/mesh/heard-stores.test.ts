@@ -85,13 +85,13 @@ test('of a group that was put away, nothing is heard until it is read again', as
   const heard = start();
   await meet(userId);
   read.notify(groupId, userId);
-  await delay(5);
-  const openMs = heard.openMs(groupId);
   assert.equal(await heard.has([groupId]), true);
   await removeGroup(person.userContext, groupId);
+  const awayMs = heard.awakeMs;
   await restoreGroup(person.userContext, groupId);
   assert.equal(await heard.has([groupId]), false);
-  assert.ok(heard.openMs(groupId) < openMs);
+  const openMs = heard.openMs(groupId);
+  assert.ok(openMs <= heard.awakeMs - awayMs, 'only since it is back');
 });
 
 test('what a clock that was set ahead takes for over waits until the clock of another device agrees', async (t) => {
