@@ -20,7 +20,6 @@ import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { groupBy } from '../../sdk/util/group-by';
-import { idTime } from '../../sdk/util/ids';
 import { trackedStoreOf } from '../store/past-versions';
 import { USERS_TABLE } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
@@ -262,11 +261,12 @@ function isOverruled(
   { log }: TrackedStore,
 ): boolean {
   const letInAt = Number(resolvedAt);
-  const cameAt = log.firstSignedAt(USERS_TABLE, counterpart?.userId ?? '');
   return byOthers.some((word) => {
-    const saidAt = idTime(log.firstIdOfSignedRow(word.changeId));
+    const saidAt = log.rowWasSignedAt(word.changeId);
     const isLowered = word.role < role && saidAt - word.signedAt > RECORDED_WITHIN_MS;
-    const isRaised = word.role > role && cameAt < createdAt.getTime();
+    const isRaised =
+      word.role > role &&
+      log.firstSignedAt(USERS_TABLE, counterpart?.userId ?? '') < createdAt.getTime();
     const isDecision = isOver(word) ? isRemoval(word) : isRaised || isLowered;
     return isDecision && saidAt < letInAt && log.signedRowCameAt(word.changeId) > letInAt;
   });
@@ -283,14 +283,14 @@ async function sayAgainBeforeLink(
   { log }: TrackedStore,
 ): Promise<boolean> {
   const { counterpart, grantedAt, groupId = '', resolvedAt, role = GroupMemberRole.None } = request;
-  const group = userContext.getDataContext(groupId);
-  const member = await membershipOf(group, counterpart?.userId ?? '');
-  if (!member || member.signedAt !== grantedAt?.getTime()) return false;
-  const saidAt = (word: SignedVersion) => idTime(log.firstIdOfSignedRow(word.changeId));
+  const saidAt = ({ changeId }: SignedVersion) => log.rowWasSignedAt(changeId);
   const [latest] = byUser
-    .filter((word) => word.signedAt !== member.signedAt && saidAt(word) < Number(resolvedAt))
+    .filter((word) => word.signedAt !== Number(grantedAt) && saidAt(word) < Number(resolvedAt))
     .sort((a, b) => saidAt(b) - saidAt(a));
   if (!latest || !(isRemoval(latest) || (!isOver(latest) && latest.role > role))) return false;
+  const group = userContext.getDataContext(groupId);
+  const member = await membershipOf(group, counterpart?.userId ?? '');
+  if (!member || member.signedAt !== Number(grantedAt)) return false;
   const members = GroupMembers(group);
   if (isRemoval(latest)) await members.renewRemoval(member);
   else {

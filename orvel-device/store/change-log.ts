@@ -171,20 +171,12 @@ export class ChangeLog {
 
   /** When this store first took that signed row. Anybody could hand it in again later, as another change. */
   signedRowCameAt(changeId: string): number {
-    const sql = `SELECT min(earlier.appliedAt) AS time
-      FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
-      WHERE change.changeId = ?
-        AND earlier.value ->> '$.signature' = change.value ->> '$.signature'`;
-    return this.#db.getSync<{ time: number | null }>(sql, [changeId])?.time ?? 0;
+    return this.#firstOfSignedRow<number>('appliedAt', changeId) ?? 0;
   }
 
-  /** The same for the id under which it came first. That tells when it was signed, and no signature covers it. */
-  firstIdOfSignedRow(changeId: string): string {
-    const sql = `SELECT min(earlier.changeId) AS id
-      FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
-      WHERE change.changeId = ?
-        AND earlier.value ->> '$.signature' = change.value ->> '$.signature'`;
-    return this.#db.getSync<{ id: string | null }>(sql, [changeId])?.id ?? changeId;
+  /** When the row was signed, whatever date it bears. That shows only by the id under which it came first. */
+  rowWasSignedAt(changeId: string): number {
+    return idTime(this.#firstOfSignedRow<string>('changeId', changeId) ?? changeId);
   }
 
   /** When somebody first signed the record, as far as the log goes back. */
@@ -225,6 +217,15 @@ export class ChangeLog {
       after = page.at(-1)!.changeId;
       yield page.map(({ recordId }) => recordId);
     }
+  }
+
+  /** Of all changes that have brought the same signed row. */
+  #firstOfSignedRow<Value>(column: 'appliedAt' | 'changeId', changeId: string): Value | null {
+    const sql = `SELECT min(earlier.${column}) AS first
+      FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
+      WHERE change.changeId = ?
+        AND earlier.value ->> '$.signature' = change.value ->> '$.signature'`;
+    return this.#db.getSync<{ first: Value | null }>(sql, [changeId])?.first ?? null;
   }
 
   #writeBatch(): void {

@@ -131,6 +131,7 @@ class Forecast {
   /** What everybody has said last, as it is stored. */
   readonly #saidByUserId: ReadonlyMap<string, readonly GroupMember[]>;
   readonly #leaders: Roles;
+  #leaderKeys: ReadonlySet<string> | undefined;
   #laterLeaders: Roles;
   /** Of those of whom the user says something. */
   readonly #laterByUserId = new Map<string, readonly MembershipVersion[]>();
@@ -226,7 +227,7 @@ class Forecast {
   async compare(): Promise<Pick<Changes, 'endsOwnRole' | 'removed'> & { found: FoundMember[] }> {
     const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
     this.#laterLeaders = leadersOf(this.#authority.founderKey, [...later.values()]);
-    const leaderKeys = this.#keys.ofLeaders(this.#leaders);
+    this.#leaderKeys ??= this.#keys.ofLeaders(this.#leaders);
     const laterLeaderKeys = this.#keys.ofLeaders(this.#laterLeaders);
     const found: FoundMember[] = [];
     const removed: RemovedMember[] = [];
@@ -247,7 +248,7 @@ class Forecast {
       const first = () => this.#keys.firstSaidOf(this.#saidByUserId.get(userId) ?? []);
       const said = { userId, latest: versions, counted, countedLater, first };
       const key = await this.#keys.keyOf(said, {
-        leaders: leaderKeys,
+        leaders: this.#leaderKeys,
         laterLeaders: laterLeaderKeys,
       });
       if (this.#wouldReturn(userId, counted, countedLater)) {
