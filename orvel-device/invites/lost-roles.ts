@@ -9,10 +9,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
 import { trackedStoreOf } from '../store/past-versions';
 import type { TrackedStore } from '../store/tracked-store';
-import { MembershipVersions } from '../sync/apply/membership-versions';
-
-/** A version that somebody signs now is in the log by then. */
-export const RECORDED_WITHIN_MS = 1000;
+import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
 
 /** Somebody who had the role that a link gives, or was a member at least, until another took it from them. */
 export interface LostRole {
@@ -46,26 +43,30 @@ export async function mayHaveBeenLowered(
   const members = GroupMembers(group);
   const [store, member] = [await trackedStoreOf(members), await membershipOf(group, userId)];
   if (!store || !member) return false;
-  const { groupMemberId, signedAt = 0 } = member;
-  const past = await pastVersionsOf(members, groupMemberId);
+  const past = await pastVersionsOf(members, member.groupMemberId);
   if (past.some((version) => !isOver(version) && version.role >= role)) return true;
-  if ((await timeOfSigning(store, member)) - signedAt <= RECORDED_WITHIN_MS) return false;
+  const standing = await standingVersions(store, member);
+  if (!standing.some((version) => store.log.wasSignedLaterThanDated(version))) return false;
   const links = {
     groupId: group.dataContextId,
     mode: 'open',
-    createdAt: new Date(signedAt),
+    createdAt: new Date(member.signedAt ?? 0),
   } as const;
   return (await Invites(group.userContext.userDataContext).count(links)) === 0;
 }
 
 /** When somebody signed the membership as it stands, whatever date they gave it. */
-export async function timeOfSigning(
+export async function timeOfSigning(store: TrackedStore, member: GroupMember): Promise<number> {
+  const standing = await standingVersions(store, member);
+  return Math.max(0, ...standing.map(({ changeId }) => store.log.rowWasSignedAt(changeId)));
+}
+
+async function standingVersions(
   store: TrackedStore,
   { groupMemberId, signedAt }: GroupMember,
-): Promise<number> {
+): Promise<SignedVersion[]> {
   const versions = (await MembershipVersions.of(store)).ofRecord(groupMemberId);
-  const standing = versions.filter((version) => version.signedAt === signedAt);
-  return Math.max(0, ...standing.map(({ changeId }) => idTime(changeId)));
+  return versions.filter((version) => version.signedAt === signedAt);
 }
 
 /** Somebody whom an open link let in after another had lost such a role, of which this device had yet to hear. */

@@ -212,7 +212,10 @@ class Leaders {
       await denyRequest(context, await context.rows.pending(this.#requestId));
     } else if (what === 'links') await this.#handOut(name, role, 'open');
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
-    else if (what === 'appoints') await members.signAndSave(this.#grant(store, role, this.#eve));
+    else if (what === 'lowers') {
+      const { userId } = this.#leaders.bob!.context.userContext;
+      await members.signAndSave({ ...(await members.findOne({ userId }))!, role });
+    } else if (what === 'appoints') await members.signAndSave(this.#grant(store, role, this.#eve));
     else if (what === 'vanishes') delete this.#leaders[name];
     else if (what === 'removes') await members.delete(this.#grant(store, None).groupMemberId);
     else if (what === 'leaves') {
@@ -222,7 +225,7 @@ class Leaders {
       await this.#leaders.ann.store.pullFrom(store);
       delete this.#leaders[name];
     } else if (what === 'waits') {
-      this.#pass(8 * DAY_MS);
+      this.#pass((role || 8) * DAY_MS);
       const member = { userId: newid(), deviceId: newid(), publicKey: 'member' };
       noteReading(store.sync.store, member, 0); // who knows nothing new
       await store.sync.settle();
@@ -325,6 +328,14 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // What an open link gives is no decision, also where the user had taken one on another device.
     ['ann invites 20, dan accepts ann, ann removes, laptop opens 40', None],
     ['ann invites 60, dan accepts ann, laptop opens 40, meet bob+laptop', Admin],
+    [
+      'ann invites 20, ann removes, bob links 40, dan asks bob, hear, bob vanishes, ann waits',
+      None,
+    ],
+    // Nobody hears the answer to the invite of somebody who is no Admin any more.
+    ['bob invites 20, meet, ann lowers 20, ann waits 59', Reader],
+    ['bob invites 20, meet, ann lowers 20, ann waits 61', None],
+    ['bob invites 20, dan accepts bob, meet, ann lowers 20, ann waits 61', Reader],
     // Each has invited him, not knowing of the other's invite.
     ['ann invites 40, bob invites 20, dan accepts ann, bob revokes', Writer],
     ['bob invites 20, ann invites 40, dan accepts ann, bob revokes', Writer],

@@ -16,6 +16,7 @@ import {
   timeOfTakingBack,
 } from '../../sdk/data/signing/signed-after';
 import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
+import { INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
@@ -36,7 +37,7 @@ import {
   removeAgain,
   timeOfLettingIn,
 } from './letting-in-again';
-import { RECORDED_WITHIN_MS, timeOfSigning } from './lost-roles';
+import { timeOfSigning } from './lost-roles';
 import { findOwnGroup } from './membership';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
@@ -224,6 +225,7 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   const settled = before?.known === known ? before.settled : new WeakSet();
   latestLooks.set(store, { known, settled });
   const memberships = await MembershipVersions.of(store);
+  /** Answers whether only time can change that now. */
   const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
     const invites = [...(invitesByUserId.get(userId) ?? [])];
     for (const request of admittedByUserId.get(userId) ?? []) {
@@ -237,17 +239,45 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
       invites.push({ ...revoked, createdAt: request.grantedAt! });
     }
     // Thousands may have come by a link, and have one grant each.
-    if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return;
+    if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return false;
     const membership = await readMembership(userContext, groupId, userId);
-    if (membership) await settle(context, membership, invites);
+    if (!membership) return false;
+    await settle(context, membership, invites);
+    return isOnOthersInvite(membership, versions) && !(await endOthersInvite(context, membership));
   };
   for (const [userId, versions] of [...memberships.byUserId]) {
     if (settled.has(versions)) continue;
-    await settleMember(userId, versions).catch((error) =>
+    const isPending = await settleMember(userId, versions).catch((error) =>
       console.error(`[invites] could not settle the invite of ${userId}`, error),
     );
-    settled.add(versions);
+    if (!isPending) settled.add(versions);
   }
+}
+
+/** Whether the user has only signed for somebody whom another Admin had invited, who is none any more. */
+function isOnOthersInvite(
+  { isHere, member, own }: KnownMembership,
+  versions: readonly SignedVersion[],
+): boolean {
+  if (isHere || isOver(member) || own?.version.signature !== member.signature) return false;
+  return versions.some((version) => !isOver(version) && isRenewalOf(version, own.version));
+}
+
+/**
+ * The answer goes to whoever has sent the invite, and may be a no. So it ends once nobody can accept it any more, unless
+ * they have come by then. Answers whether there is nothing to wait for.
+ */
+async function endOthersInvite(
+  context: InviteContext,
+  { member: { groupId, signedAt = 0, userId } }: KnownMembership,
+): Promise<boolean> {
+  const overForMs = Date.now() - signedAt - INVITE_EXPIRY.groupMaxMs - INVITE_HISTORY_RETENTION_MS;
+  if (overForMs < 0) return false;
+  const stranded = await findStrandedGrant(context, groupId, userId);
+  if (!stranded) return true;
+  if (!(await context.heard.has([context.userContext.userId, groupId], overForMs))) return false;
+  await takeBack(stranded);
+  return true;
 }
 
 /**
@@ -263,7 +293,7 @@ function isOverruled(
   const letInAt = Number(resolvedAt);
   return byOthers.some((word) => {
     const saidAt = log.rowWasSignedAt(word.changeId);
-    const isLowered = word.role < role && saidAt - word.signedAt > RECORDED_WITHIN_MS;
+    const isLowered = word.role < role && log.wasSignedLaterThanDated(word);
     const isRaised =
       word.role > role &&
       log.firstSignedAt(USERS_TABLE, counterpart?.userId ?? '') < createdAt.getTime();

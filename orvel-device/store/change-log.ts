@@ -54,6 +54,9 @@ const appendSql = (count: number) => `INSERT OR FAIL INTO ChangeTrackingV2
 const APPEND_ONE = appendSql(1);
 const APPEND_BATCH = appendSql(APPENDS_AT_ONCE);
 
+/** What somebody signs now is in the log by then. */
+const LOGGED_WITHIN_MS = 1000;
+
 /** The change records as tracking and synchronisation use them: at once, and with values as text. */
 export class ChangeLog {
   readonly table: ChangeTrackingTable;
@@ -177,6 +180,11 @@ export class ChangeLog {
   /** When the row was signed, whatever date it bears. That shows only by the id under which it came first. */
   rowWasSignedAt(changeId: string): number {
     return idTime(this.#firstOfSignedRow<string>('changeId', changeId) ?? changeId);
+  }
+
+  /** As is another role, which bears the date of the grant that it changes, and what an open link gives. */
+  wasSignedLaterThanDated({ changeId, signedAt }: { changeId: string; signedAt: number }): boolean {
+    return this.rowWasSignedAt(changeId) - signedAt > LOGGED_WITHIN_MS;
   }
 
   /** When somebody first signed the record, as far as the log goes back. */
