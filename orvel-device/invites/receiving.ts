@@ -92,6 +92,7 @@ const MAYBE_REVOKED =
   'Another of your devices was off when they asked, and may have revoked this link.';
 const MAYBE_REMOVED =
   'Another Admin was off when they asked, and may have removed them before, under another name.';
+const WAS_HERE = 'This person has been in the group before, and left or was removed.';
 const NOTE_MAX_LENGTH = 500;
 
 /** Fails for an envelope that is malformed, not ours, or forged. */
@@ -226,6 +227,7 @@ function putToUserAgain({ rows }: InviteContext, request: Invite, box: DataBox):
     {
       mode: 'approve',
       status: 'pending',
+      note: WAS_HERE,
       resolvedAt: undefined,
       payload: undefined,
       deliveryState: undefined,
@@ -343,7 +345,7 @@ async function assertSenderHasLostNothing(
   const group = userContext.getDataContext(groupId);
   const held = await roleOf(userContext, groupId, counterpart);
   if (!held && (await hasBeenRemoved(group, counterpart.userId))) {
-    throw new Error('This person has been in the group before, and left or was removed.');
+    throw new Error(WAS_HERE);
   }
   if (!held || held >= role) return;
   if (!(await mayHaveBeenLowered(group, counterpart.userId, role))) return;

@@ -373,6 +373,7 @@ test('a removed member asks again by the same link, under any name, and a person
   await invitesOn(alias).acceptInvite({ token });
   await rowOn(ann, { groupId, name: 'Not Bob', status: 'pending', mode: 'approve' });
   const request = await rowOn(ann, { groupId, name: 'Bob', status: 'pending' });
+  assert.match(request.note ?? '', /has been in the group before/);
   assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
   await anns.approveJoinRequest(request);
   await rowOn(bob, { groupId, status: 'accepted' });
