@@ -2,7 +2,13 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { authorityOf } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { hasLeft, isAfterRemoval, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import {
+  ENDED_MEMBERSHIPS,
+  hasLeft,
+  isAfterRemoval,
+  isEndOfInvite,
+  isOver,
+} from '../../sdk/data/groups/membership';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -28,7 +34,8 @@ export async function rolesLostSince(
 }
 
 export async function hasBeenRemoved(group: DataContext, userId: string): Promise<boolean> {
-  return (await removalsSince(group, 0)).some((removed) => removed.userId === userId);
+  const member = await membershipOf(group, userId);
+  return !!member && isRemovedByOthers(group, member);
 }
 
 /**
@@ -40,11 +47,10 @@ export async function mayHaveBeenLowered(
   userId: string,
   role: GroupMemberRole,
 ): Promise<boolean> {
-  const members = GroupMembers(group);
-  const [store, member] = [await trackedStoreOf(members), await membershipOf(group, userId)];
+  const store = await trackedStoreOf(GroupMembers(group));
+  const member = await membershipOf(group, userId);
   if (!store || !member) return false;
-  const past = await pastVersionsOf(members, member.groupMemberId);
-  if (past.some((version) => !isOver(version) && version.role >= role)) return true;
+  if (await hasHadRole(group, member, role)) return true;
   const standing = await standingVersions(store, member);
   if (!standing.some((version) => store.log.wasSignedLaterThanDated(version))) return false;
   const links = {
@@ -56,7 +62,9 @@ export async function mayHaveBeenLowered(
 }
 
 /** When somebody signed the membership as it stands, whatever date they gave it. */
-export async function timeOfSigning(store: TrackedStore, member: GroupMember): Promise<number> {
+export async function timeOfSigning(group: DataContext, member: GroupMember): Promise<number> {
+  const store = await trackedStoreOf(GroupMembers(group));
+  if (!store) return 0;
   const standing = await standingVersions(store, member);
   return Math.max(0, ...standing.map(({ changeId }) => store.log.rowWasSignedAt(changeId)));
 }
@@ -93,51 +101,56 @@ export async function findDoubtfulGuests(group: DataContext): Promise<DoubtfulGu
   return found;
 }
 
-/** Those who left do not count, nor those who had an invite that came to nothing: that ends a membership too. */
 async function removalsSince(group: DataContext, since: number): Promise<LostRole[]> {
-  const members = GroupMembers(group);
-  const store = await trackedStoreOf(members);
-  const known = store && (await MembershipVersions.of(store));
-  const removed = await members.list({
-    $or: [{ deleted: true }, { role: GroupMemberRole.None }],
-  });
   const losses: LostRole[] = [];
-  for (const member of removed) {
-    const { groupMemberId, userId, signedAt = 0 } = member;
-    if (hasLeft(member)) continue;
-    let lostAt = signedAt;
-    if (isEndOfInvite(member)) {
-      // Somebody may have altered their device to leave no trace, but not that of whoever had removed them before.
-      if (!isAfterRemoval(member) && !(await hasCome(group, userId))) continue;
-      // It is dated like the grant, by which they may have come.
-      const end = known?.ofRecord(groupMemberId).find((version) => version.signedAt === signedAt);
-      if (end) lostAt = idTime(end.changeId);
-    }
-    if (lostAt >= since) losses.push({ userId, lostAt, isRemoved: true });
+  for (const member of await GroupMembers(group).list(ENDED_MEMBERSHIPS)) {
+    if (!(await isRemovedByOthers(group, member))) continue;
+    // The end of an invite is dated like the grant, by which they may have come.
+    const signedAt = isEndOfInvite(member) && (await timeOfSigning(group, member));
+    const lostAt = signedAt || (member.signedAt ?? 0);
+    if (lostAt >= since) losses.push({ userId: member.userId, lostAt, isRemoved: true });
   }
   return losses;
 }
 
-/** A lower role is dated like the grant that it changes. When somebody gave it shows by the id of the change. */
+/** Those who left do not count, nor those who had an invite that came to nothing: that ends a membership too. */
+async function isRemovedByOthers(group: DataContext, member: GroupMember): Promise<boolean> {
+  if (!isOver(member) || hasLeft(member)) return false;
+  // Somebody may have altered their device to leave no trace, but not that of whoever had removed them before.
+  return !isEndOfInvite(member) || isAfterRemoval(member) || hasCome(group, member.userId);
+}
+
+/** A lower role is dated like the grant that it changes, so its date does not tell when somebody gave it. */
 async function loweredSince(
   group: DataContext,
   since: number,
   role: GroupMemberRole,
 ): Promise<LostRole[]> {
-  const members = GroupMembers(group);
-  const store = await trackedStoreOf(members);
+  const store = await trackedStoreOf(GroupMembers(group));
   if (!store || role <= GroupMemberRole.Reader) return [];
   const { roles } = await authorityOf(group);
   const losses: LostRole[] = [];
   for (const [userId, versions] of (await MembershipVersions.of(store)).byUserId) {
     const held = roles.get(userId) ?? GroupMemberRole.None;
     if (held === GroupMemberRole.None || held >= role) continue;
-    const lowered = versions.find((one) => one.role === held && idTime(one.changeId) >= since);
-    if (!lowered) continue;
-    const member = await membershipOf(group, userId);
-    const past = member ? await pastVersionsOf(members, member.groupMemberId) : [];
-    if (!past.some((version) => !isOver(version) && version.role >= role)) continue;
-    losses.push({ userId, lostAt: idTime(lowered.changeId), isRemoved: false });
+    const lostAt = versions
+      // No row was signed after that, and there can be thousands for which to ask the log.
+      .filter((version) => version.role === held && idTime(version.changeId) >= since)
+      .map(({ changeId }) => store.log.rowWasSignedAt(changeId))
+      .find((signedAt) => signedAt >= since);
+    const member = lostAt && (await membershipOf(group, userId));
+    const isLowered = member && (await hasHadRole(group, member, role));
+    if (isLowered) losses.push({ userId, lostAt, isRemoved: false });
   }
   return losses;
+}
+
+/** Or a higher one, as far as this device has heard. */
+async function hasHadRole(
+  group: DataContext,
+  { groupMemberId }: GroupMember,
+  role: GroupMemberRole,
+): Promise<boolean> {
+  const past = await pastVersionsOf(GroupMembers(group), groupMemberId);
+  return past.some((version) => !isOver(version) && version.role >= role);
 }

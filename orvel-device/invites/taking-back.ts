@@ -449,10 +449,9 @@ export async function withdrawApproval(
   const known = await readMembership(context.userContext, groupId, counterpart.userId);
   if (!known || isOver(known.member)) return;
   const { group, member, own } = known;
-  const store = await trackedStoreOf(GroupMembers(group));
-  if (!store || own?.version.signature !== member.signature) return;
+  if (own?.version.signature !== member.signature) return;
   // What an open link gives bears an earlier date.
-  if ((await timeOfSigning(store, member)) >= grantedAt.getTime()) await takeBack(known);
+  if ((await timeOfSigning(group, member)) >= grantedAt.getTime()) await takeBack(known);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

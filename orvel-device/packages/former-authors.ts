@@ -1,7 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { followerOf } from '../../sdk/data/authority/followers';
-import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
-import { isOver, tellsOfRemoval } from '../../sdk/data/groups/membership';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { ENDED_MEMBERSHIPS, tellsOfRemoval } from '../../sdk/data/groups/membership';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { isAdminSigned } from '../../sdk/data/packages/approval';
 import { decisionsAmong } from '../../sdk/data/packages/end-updates';
@@ -28,17 +28,18 @@ export async function isByFormerMember(
 
 /** An Admin who has chosen since then what runs of the app has known whom the group had removed. */
 async function findRemovedSinceChoice(target: DataContext, packageId: string): Promise<string[]> {
+  const ended = await GroupMembers(target).list(ENDED_MEMBERSHIPS);
+  const removed = ended.filter(tellsOfRemoval);
+  if (removed.length === 0) return [];
   let chosenAt = 0;
   for (const row of decisionsAmong(await pastVersionsOf(Packages(target), packageId))) {
     if (await isAdminSigned(row, target)) chosenAt = Math.max(chosenAt, row.signedAt ?? 0);
   }
-  const members = await GroupMembers(target).list();
-  const hasEndedSince = (member: GroupMember) =>
-    isOver(member) && tellsOfRemoval(member) && (member.signedAt ?? 0) >= chosenAt;
-  const ended = members.filter(hasEndedSince);
+  const removedSince = removed.filter(({ signedAt = 0 }) => signedAt >= chosenAt);
+  if (removedSince.length === 0) return [];
   // With them, those whom they had let in.
-  const { roles } = await followerOf(target).current();
-  const isFallen = (member: GroupMember) => !isOver(member) && !roles.get(member.userId);
-  const fallen = ended.length > 0 ? members.filter(isFallen) : [];
-  return [...ended, ...fallen].map(({ userId }) => userId);
+  const { grantedKeys, roles } = await followerOf(target).current();
+  const endedIds = new Set(ended.map(({ userId }) => userId));
+  const fallenIds = [...grantedKeys.keys()].filter((id) => !endedIds.has(id) && !roles.get(id));
+  return [...removedSince.map(({ userId }) => userId), ...fallenIds];
 }

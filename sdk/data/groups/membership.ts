@@ -1,4 +1,5 @@
 import { signedByKey } from '../../crypto/signatures';
+import type { DataFilter } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
 import type { GroupMember } from './members';
@@ -22,6 +23,11 @@ interface CountedVersion extends Pick<Grant, 'deleted' | 'role' | 'signedAt'> {
   /** Whether it was signed later than it is dated, and after others knew of the removal, as an open link lets people in. */
   readonly isByLink?: boolean;
 }
+
+/** For the table, what `isOver` tells of a row. */
+export const ENDED_MEMBERSHIPS: DataFilter = {
+  $or: [{ deleted: true }, { role: GroupMemberRole.None }],
+};
 
 export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): boolean {
   return deleted === true || role <= GroupMemberRole.None;
