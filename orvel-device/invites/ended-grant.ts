@@ -42,11 +42,8 @@ export async function mayRemovalFall(group: DataContext, userId: string): Promis
   const store = await trackedStoreOf(GroupMembers(group));
   const member = await membershipOf(group, userId);
   if (!store || !member || !isOver(member)) return false;
-  const versions = (await MembershipVersions.of(store)).ofRecord(member.groupMemberId);
-  const removal = versions.find(
-    ({ signedAt, signingKey }) =>
-      signedAt === member.signedAt && signingKey === signedByKey(member),
-  );
+  const standing = (await MembershipVersions.of(store)).standing(member);
+  const removal = standing.find(({ signingKey }) => signingKey === signedByKey(member));
   if (!removal) return false;
   return !(await judgesOf({ dataContext: group, store }, [removal])).areAllHeardSince(removal);
 }

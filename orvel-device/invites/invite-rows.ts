@@ -59,7 +59,7 @@ export class InviteRows {
     const row = await this.get(inviteId);
     if (!row) throw new Error('Invite not found');
     if (row.status === 'expired' || (row.status === 'pending' && isOverdue(row))) {
-      if (row.direction === 'out' && row.mode === 'direct') return row;
+      if (isDirectByUser(row)) return row;
       throw new Error('Invite has expired');
     }
     if (row.status !== 'pending') throw new Error(`Invite was already ${row.status}`);
@@ -115,4 +115,14 @@ function settledAs(row: Invite, status: Exclude<InviteStatus, 'pending'>): Invit
 
 export function isOverdue({ expiresAt }: Invite): boolean {
   return expiresAt.getTime() <= Date.now();
+}
+
+/** It gives the role at once. */
+export function isDirectByUser({ direction, mode }: Invite): boolean {
+  return direction === 'out' && mode === 'direct';
+}
+
+/** By their own word. Another device of the user, which had not heard of that, may have revoked the invite all the same. */
+export function hasAccepted({ counterpartDeviceId }: Invite): boolean {
+  return counterpartDeviceId !== undefined;
 }

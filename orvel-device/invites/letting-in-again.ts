@@ -7,6 +7,7 @@ import { timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
 import { stampSignAndSave } from '../../sdk/data/signing/signed-save';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import type { InviteContext } from './invite-context';
+import { isDirectByUser } from './invite-rows';
 import type { KnownMembership } from './known-membership';
 
 // All devices of a user speak with one voice, so the end of an invite also covers what another of them had said before
@@ -127,10 +128,6 @@ export async function removeAgain(
         !isInVain(word),
     );
   if (!isLetInSince) await GroupMembers(group).renewRemoval(member);
-}
-
-export function isDirectByUser({ direction, mode }: Invite): boolean {
-  return direction === 'out' && mode === 'direct';
 }
 
 /** A direct invite gives the role at once. Whoever was removed since may say yes to it all the same. */

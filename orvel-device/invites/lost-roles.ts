@@ -14,8 +14,7 @@ import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
 import { trackedStoreOf } from '../store/past-versions';
-import type { TrackedStore } from '../store/tracked-store';
-import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
+import { MembershipVersions } from '../sync/apply/membership-versions';
 
 /** Somebody who had the role that a link gives, or was a member at least, until another took it from them. */
 export interface LostRole {
@@ -51,7 +50,7 @@ export async function mayHaveBeenLowered(
   const member = await membershipOf(group, userId);
   if (!store || !member) return false;
   if (await hasHadRole(group, member, role)) return true;
-  const standing = await standingVersions(store, member);
+  const standing = (await MembershipVersions.of(store)).standing(member);
   if (!standing.some((version) => store.log.wasSignedLaterThanDated(version))) return false;
   const links = {
     groupId: group.dataContextId,
@@ -65,16 +64,8 @@ export async function mayHaveBeenLowered(
 export async function timeOfSigning(group: DataContext, member: GroupMember): Promise<number> {
   const store = await trackedStoreOf(GroupMembers(group));
   if (!store) return 0;
-  const standing = await standingVersions(store, member);
+  const standing = (await MembershipVersions.of(store)).standing(member);
   return Math.max(0, ...standing.map(({ changeId }) => store.log.rowWasSignedAt(changeId)));
-}
-
-async function standingVersions(
-  store: TrackedStore,
-  { groupMemberId, signedAt }: GroupMember,
-): Promise<SignedVersion[]> {
-  const versions = (await MembershipVersions.of(store)).ofRecord(groupMemberId);
-  return versions.filter((version) => version.signedAt === signedAt);
 }
 
 /** Somebody whom an open link let in after another had lost such a role, of which this device had yet to hear. */

@@ -4,7 +4,7 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { groupBy } from '../../sdk/util/group-by';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { Courier } from './courier';
-import type { InviteRows } from './invite-rows';
+import { type InviteRows, isDirectByUser } from './invite-rows';
 
 /** Delivers the messages that rows carry. They are synchronised, so any of the user's devices may. */
 export class Outbox {
@@ -90,8 +90,8 @@ export class Outbox {
   #noteOffer(inviteId: string, { nonce }: DataBox): Promise<void> {
     return this.#rows.inTurn(async () => {
       const row = await this.#read(inviteId);
-      const isOffer = row?.direction === 'out' && row.mode === 'direct' && row.status === 'pending';
-      if (!isOffer || row.payload?.nonce !== nonce || row.letterNonces) return;
+      if (!row || !isDirectByUser(row) || row.status !== 'pending') return;
+      if (row.payload?.nonce !== nonce || row.letterNonces) return;
       await this.#rows.change(row, { letterNonces: [nonce] }, UNASKED);
     });
   }

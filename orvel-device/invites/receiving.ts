@@ -44,7 +44,7 @@ import {
   ownKeyFor,
   partiesOf,
 } from './invite-context';
-import { type InviteRows, inviteIdOf, isOverdue } from './invite-rows';
+import { hasAccepted, type InviteRows, inviteIdOf, isDirectByUser, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
 import { readMembership } from './known-membership';
 import { isGrantOf } from './letting-in-again';
@@ -534,11 +534,11 @@ async function takeAcceptance(
   { byDeviceId }: InviteAccepted,
 ): Promise<Outcome> {
   const { heard, userContext, rows } = context;
-  const { direction, mode, status, groupId, counterpart } = row;
+  const { status, groupId, counterpart } = row;
   const accept = (options: SaveOptions) =>
     rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, options);
   if (row.type === 'contact' && isUnanswered(row)) await accept(ASKED);
-  if (direction !== 'out' || mode !== 'direct' || !groupId || !counterpart) return HANDLED;
+  if (!isDirectByUser(row) || !groupId || !counterpart) return HANDLED;
 
   const isMember =
     Boolean(await roleOf(userContext, groupId, counterpart)) ||
@@ -605,9 +605,8 @@ function isUndecided({ status }: Invite): boolean {
 }
 
 /** By `tidyInvites`, for somebody who had not answered. Their own word, which may have been on its way, comes first. */
-function isTakenForAccepted({ counterpartDeviceId, direction, mode, status }: Invite): boolean {
-  const isByWord = counterpartDeviceId !== undefined;
-  return direction === 'out' && mode === 'direct' && status === 'accepted' && !isByWord;
+function isTakenForAccepted(row: Invite): boolean {
+  return isDirectByUser(row) && row.status === 'accepted' && !hasAccepted(row);
 }
 
 function toNote(text: string): string {

@@ -27,9 +27,9 @@ import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
+import { hasAccepted, isDirectByUser } from './invite-rows';
 import { hasWorkedOnSince, type KnownMembership, readMembership } from './known-membership';
 import {
-  isDirectByUser,
   isGrantOf,
   isInPlaceOf,
   latestByLink,
@@ -388,11 +388,6 @@ async function settle(
   else if (invites.length === 0) await takeBack(known);
   else if (!(await letInAgain(context, known, invites)))
     await takeBackAlone(context, known, invites);
-}
-
-/** Another device of the user may have revoked the invite all the same, not having heard of that. */
-function hasAccepted({ counterpartDeviceId }: Invite): boolean {
-  return counterpartDeviceId !== undefined;
 }
 
 /**

@@ -7,7 +7,7 @@ import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
 import { declineOf, type InviteContext } from './invite-context';
-import { inviteIdOf, isOverdue } from './invite-rows';
+import { inviteIdOf, isDirectByUser, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
 import { hasWorkedOnSince } from './known-membership';
 import { ASK_ANOTHER_ADMIN, findOwnGroup, isFormerAdmin, roleOf } from './membership';
@@ -114,7 +114,7 @@ async function expire(context: InviteContext, inviteId: string, note?: string): 
   const { heard, rows, userContext } = context;
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !(note || isOverdue(row))) return;
-  const hasGranted = row.direction === 'out' && row.mode === 'direct';
+  const hasGranted = isDirectByUser(row);
   if (hasGranted && !note) {
     // They may have joined by way of another device.
     const storeIds = [userContext.userId, row.groupId ?? ''];

@@ -83,9 +83,9 @@ async function whenRoleWasTaken(
   for (const userId of userIds) {
     const member = await membershipOf(dataContext, userId);
     if (!member || hasLeft(member)) continue;
-    const words = known.ofRecord(member.groupMemberId);
-    const standing = words.filter(({ signedAt }) => signedAt === member.signedAt);
-    times.push(...standing.map(({ changeId }) => store.log.signedRowCameAt(changeId)));
+    times.push(
+      ...known.standing(member).map(({ changeId }) => store.log.signedRowCameAt(changeId)),
+    );
   }
   return Math.min(NEVER, ...times);
 }

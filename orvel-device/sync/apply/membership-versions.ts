@@ -78,6 +78,11 @@ export class MembershipVersions {
     return this.#byRecordId.get(recordId) ?? [];
   }
 
+  /** The member's row, and what others have said at the same time. */
+  standing({ groupMemberId, signedAt }: GroupMember): readonly SignedVersion[] {
+    return this.ofRecord(groupMemberId).filter((version) => version.signedAt === signedAt);
+  }
+
   /**
    * With the other records of the same members: which of them has the row follows from all together. Where nothing was
    * accepted there is none, and any Writer can make thousands of those.
