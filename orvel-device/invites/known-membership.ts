@@ -24,6 +24,8 @@ export interface KnownMembership {
   /** Whether they have ever been in the group, as far as this device has heard. */
   readonly isHere: boolean;
   readonly history: MembershipHistory;
+  /** Whose word the row is. */
+  readonly standing: Word | undefined;
   /** The latest word of the user. */
   readonly own: Word | undefined;
   /** What was given until then, beside the user's invites: see `givenBeside`. */
@@ -78,13 +80,14 @@ export async function readMembership(
     removals,
   };
   const history = new MembershipHistory(counted, background);
+  const standing = history.wordOf(member);
   const own = history.words.findLast(({ signer }) => signer === userContext.userId);
   const earlier = own ? history.words.slice(0, history.words.indexOf(own) + 1) : [];
   const givenBefore = new MembershipHistory(
     earlier.map(({ version }) => version),
     background,
   ).givenBeside(userContext.userId);
-  return { group, authority, member, isHere, history, own, givenBefore };
+  return { group, authority, member, isHere, history, standing, own, givenBefore };
 }
 
 /** Whether this device has read the group from one of theirs since: whoever was removed may be let in again, and not come. */

@@ -27,7 +27,7 @@ export async function letInAgain(
   known: KnownMembership,
   invites: readonly Invite[],
 ): Promise<boolean> {
-  const { authority, givenBefore, group, history, isHere, member, own } = known;
+  const { authority, givenBefore, group, history, isHere, member, own, standing } = known;
   if (!own || !isOver(own.version)) return false;
   const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
   // Otherwise they may have come by what another Admin had given, or been removed, of which only the end still tells.
@@ -66,7 +66,7 @@ export async function letInAgain(
   const said = { publicKey, role, ...(deleted === false && { deleted }) };
   const writtenAt = timeOfLettingInAgain(own.version);
   const members = GroupMembers(group);
-  if (own.version.signature !== member.signature) {
+  if (own !== standing) {
     await members.signBeneath(own.version, said, writtenAt);
     return true;
   }
@@ -96,12 +96,11 @@ export async function latestByLink(
 
 /** Removes somebody again whom another device has let in again without having heard of their removal. */
 export async function removeAgain(
-  { group, history, member, own }: KnownMembership,
+  { group, history, member, own, standing }: KnownMembership,
   invites: readonly Invite[],
 ): Promise<void> {
   const { removedAt, words } = history;
-  const isStanding = own?.version.signature === member.signature;
-  if (!own || !isStanding || isOver(member) || !removedAt) return;
+  if (!own || own !== standing || isOver(member) || !removedAt) return;
   const isByUser = ({ signer }: Word) => signer === own.signer;
   const inVain = invites.filter((invite) => invite.status !== 'accepted');
   const isInVain = (word: Word) =>

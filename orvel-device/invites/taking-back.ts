@@ -109,10 +109,10 @@ async function takeBack({
   history,
   member,
   own,
+  standing,
 }: KnownMembership): Promise<void> {
   if (!own) return;
   const members = GroupMembers(group);
-  const standing = history.words.find(({ version }) => version.signature === member.signature);
   // Another Admin may have changed the role.
   const isOfInvite =
     standing?.meaning === 'change' && standing.grants.some(({ signer }) => signer === own.signer);
@@ -256,10 +256,10 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
 
 /** Whether the user has only signed for somebody whom another Admin had invited, who is none any more. */
 function isOnOthersInvite(
-  { isHere, member, own }: KnownMembership,
+  { isHere, member, own, standing }: KnownMembership,
   versions: readonly SignedVersion[],
 ): boolean {
-  if (isHere || isOver(member) || own?.version.signature !== member.signature) return false;
+  if (isHere || isOver(member) || !own || own !== standing) return false;
   return versions.some((version) => !isOver(version) && isRenewalOf(version, own.version));
 }
 
@@ -401,8 +401,8 @@ export async function findStrandedGrant(
 ): Promise<KnownMembership | undefined> {
   const known = await readMembership(userContext, groupId, userId);
   if (!known || isOver(known.member)) return undefined;
-  const { group, history, member, own } = known;
-  if (own?.version.signature !== member.signature) return undefined;
+  const { group, history, member, own, standing } = known;
+  if (!own || own !== standing) return undefined;
   const { removedAt, words } = history;
   const isByAnother = ({ signer, grants }: Word) =>
     signer !== userContext.userId && grants.some((grant) => history.isInForce(grant));
@@ -443,8 +443,8 @@ export async function withdrawApproval(
   if (!groupId || !counterpart || !grantedAt) return;
   const known = await readMembership(context.userContext, groupId, counterpart.userId);
   if (!known || isOver(known.member)) return;
-  const { group, member, own } = known;
-  if (own?.version.signature !== member.signature) return;
+  const { group, member, own, standing } = known;
+  if (!own || own !== standing) return;
   // What an open link gives bears an earlier date.
   if ((await timeOfSigning(group, member)) >= grantedAt.getTime()) await takeBack(known);
 }

@@ -54,6 +54,13 @@ const appendSql = (count: number) => `INSERT OR FAIL INTO ChangeTrackingV2
 const APPEND_ONE = appendSql(1);
 const APPEND_BATCH = appendSql(APPENDS_AT_ONCE);
 
+/**
+ * A key of 43 characters, a colon and a signature. Anybody can write that in another way and it still holds: in the other
+ * alphabet, padded, or with other bits after the last byte. So its last character is left out.
+ */
+const signatureSql = (change: string) =>
+  `substr(replace(replace(${change}.value ->> '$.signature', '+', '-'), '/', '_'), 1, 129)`;
+
 /** What somebody signs now is in the log by then. */
 const LOGGED_WITHIN_MS = 1000;
 
@@ -232,7 +239,7 @@ export class ChangeLog {
     const sql = `SELECT min(earlier.${column}) AS first
       FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
       WHERE change.changeId = ?
-        AND earlier.value ->> '$.signature' = change.value ->> '$.signature'`;
+        AND ${signatureSql('earlier')} = ${signatureSql('change')}`;
     return this.#db.getSync<{ first: Value | null }>(sql, [changeId])?.first ?? null;
   }
 

@@ -1,11 +1,12 @@
 import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
 import { isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import {
+  nameOfWord,
   type SignedMembership,
   signedMembershipIn,
 } from '../../../sdk/data/groups/signed-membership';
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { groupBy } from '../../../sdk/util/group-by';
+import { groupBy, uniqueBy } from '../../../sdk/util/group-by';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { foldIfPossible } from '../../store/active-set';
 import type { Change } from '../../store/change';
@@ -105,7 +106,9 @@ export class MembershipVersions {
     const latest = this.byUserId.get(userId) ?? [];
     const recordIds = [...new Set(latest.map(({ recordId }) => recordId))];
     const replaced = recordIds.flatMap((id) => this.#replacedByRecordId.get(id) ?? []);
-    return [...latest, ...replaced.filter((version) => version.userId === userId)];
+    const said = [...latest, ...replaced.filter((version) => version.userId === userId)];
+    const asTheyCame = said.sort((a, b) => (a.changeId < b.changeId ? -1 : 1));
+    return uniqueBy(asTheyCame, (word) => nameOfWord(word, word.signingKey, word.grantedKey));
   }
 
   async #read(): Promise<void> {

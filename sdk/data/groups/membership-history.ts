@@ -1,5 +1,6 @@
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { uniqueBy } from '../../util/group-by';
 import { groupSigner } from '../authority/queries';
 import type { GroupAuthority } from '../authority/types';
 import {
@@ -14,6 +15,7 @@ import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 import type { GroupMember } from './members';
 import { isAfterRemoval, isEndOfInvite, isOver, tellsOfRemoval } from './membership';
+import { nameOfWord } from './signed-membership';
 
 /** What its signer has meant by a version of a membership. Its date tells: see `signed-after`. */
 type Meaning =
@@ -65,7 +67,7 @@ export class MembershipHistory {
     this.#background = background;
     this.#everSaid = background.everSaid ?? versions;
     const { removals = [] } = background;
-    for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
+    for (const version of uniqueBy(versions, nameOf).toSorted((a, b) => timeOf(a) - timeOf(b))) {
       const removedAt = removals.findLast((time) => time < timeOf(version)) ?? 0;
       if (removedAt > this.removedAt) this.#endAll(removedAt);
       if (isAfterRemoval(version) && !this.#isExplained(version)) this.#endAll(timeOf(version) - 1);
@@ -79,6 +81,11 @@ export class MembershipHistory {
   /** Earliest first. */
   get words(): readonly Word[] {
     return this.#words;
+  }
+
+  /** What the version says, if its signer had the right to it. */
+  wordOf(version: GroupMember): Word | undefined {
+    return this.#words.find((word) => nameOf(word.version) === nameOf(version));
   }
 
   /** Whether no end and no removal has followed the grant, as far as this device has heard. */
@@ -237,6 +244,10 @@ export class MembershipHistory {
 /** Whether it says that an invite of its signer has come to nothing. */
 export function isTakenBack({ meaning }: Word): boolean {
   return meaning === 'end' || meaning === 'stand-in';
+}
+
+function nameOf(version: GroupMember): string {
+  return nameOfWord(version, signedByKey(version), version.publicKey);
 }
 
 function saysTheSame(one: GroupMember, other: GroupMember): boolean {

@@ -47,6 +47,18 @@ export function signedMembershipIn(
   return { deleted, grantedKey, role, signedAt, signingKey, userId };
 }
 
+/**
+ * Tells what was said from anything else. Anybody can hand in a signed row again, as another change, and write its
+ * signature in another way.
+ */
+export function nameOfWord(
+  { deleted, role, signedAt }: Pick<GroupMember, 'deleted' | 'role' | 'signedAt'>,
+  signingKey: string | undefined,
+  memberKey: string | undefined,
+): string {
+  return [signingKey, signedAt, role, deleted, memberKey].join();
+}
+
 /** Of what each has said, only the last, as in a store. With a lower role, an Owner may keep one word and lose the other. */
 export function latestOfEach<Version extends Pick<SignedMembership, 'role' | 'signingKey'>>(
   versions: readonly Version[],
