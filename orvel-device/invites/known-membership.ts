@@ -40,23 +40,23 @@ export async function readMembership(
   if (!(await findOwnGroup(userContext, groupId))) return undefined;
   const group = userContext.getDataContext(groupId);
   const member = await membershipOf(group, userId);
-  if (!member) return undefined;
-  const authority = await getGroupAuthority(userContext, groupId);
   const members = GroupMembers(group);
+  const store = await trackedStoreOf(members);
+  if (!member || !store) return undefined;
+  const authority = await getGroupAuthority(userContext, groupId);
   const versions = await pastVersionsOf(members, member.groupMemberId);
   const me = await userContext.getMe();
   const profile = { userId, publicKey: '', ...authority.users.get(userId) };
   const isForPresentKey = ({ publicKey = '' }: GroupMember) =>
     publicKey === member.publicKey || keySucceeds(profile, publicKey);
   const isHere = await hasCome(group, userId);
-  const store = await trackedStoreOf(members);
-  const appointments = store ? await appointmentsIn({ dataContext: group, store }) : [];
-  const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
-  const userIdsByKey = store && (await MembershipVersions.of(store)).userIdsByKey;
+  const appointments = await appointmentsIn({ dataContext: group, store });
+  const { leaders } = await Memberships.of({ dataContext: group, store }, []);
+  const { userIdsByKey } = await MembershipVersions.of(store);
   const roleOfLeader = (userId: string) =>
-    leaders?.get(authority.users.get(userId)?.publicKey ?? '') ?? GroupMemberRole.None;
+    leaders.get(authority.users.get(userId)?.publicKey ?? '') ?? GroupMemberRole.None;
   const signerOfFormerKey = (key: string) =>
-    [...(userIdsByKey?.get(key) ?? [])].find((userId) => {
+    [...(userIdsByKey.get(key) ?? [])].find((userId) => {
       const signer = authority.users.get(userId);
       return signer && keySucceeds(signer, key) && roleOfLeader(userId) > GroupMemberRole.None;
     });
@@ -64,7 +64,7 @@ export async function readMembership(
     const key = signedByKey(version) ?? '';
     // Nobody signs again for their next key what was replaced before.
     const formerId = signerOfFormerKey(key);
-    const roles = [leaders?.get(key) ?? 0, formerId ? roleOfLeader(formerId) : 0];
+    const roles = [leaders.get(key) ?? 0, formerId ? roleOfLeader(formerId) : 0];
     return isSignedByUser(version, me) || mayGrant(Math.max(...roles), version.role);
   };
   const counted = versions.filter(
@@ -91,7 +91,7 @@ export async function readMembership(
 }
 
 /** Whether this device has read the group from one of theirs since: whoever was removed may be let in again, and not come. */
-export async function hasWorkedOnSince(
+export async function wasReadFromSince(
   userContext: UserContext,
   groupId: string,
   userId: string,

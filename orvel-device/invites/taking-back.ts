@@ -28,7 +28,7 @@ import { MembershipVersions, type SignedVersion } from '../sync/apply/membership
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
 import { hasAccepted, isDirectByUser } from './invite-rows';
-import { hasWorkedOnSince, type KnownMembership, readMembership } from './known-membership';
+import { type KnownMembership, readMembership, wasReadFromSince } from './known-membership';
 import {
   isGrantOf,
   isInPlaceOf,
@@ -413,7 +413,7 @@ export async function findStrandedGrant(
     removedAt > 0 &&
     isRecent &&
     !words.some(isByAnother) &&
-    !(await hasWorkedOnSince(userContext, groupId, userId, letInAt));
+    !(await wasReadFromSince(userContext, groupId, userId, letInAt));
   if (!isJudgedByInvites && (await hasCome(group, userId))) return undefined;
   const told = await rows.table.list({
     groupId,

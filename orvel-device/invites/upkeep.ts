@@ -9,7 +9,7 @@ import { hasLostKey } from './contacts';
 import { declineOf, type InviteContext } from './invite-context';
 import { inviteIdOf, isDirectByUser, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
-import { hasWorkedOnSince } from './known-membership';
+import { wasReadFromSince } from './known-membership';
 import { ASK_ANOTHER_ADMIN, findOwnGroup, isFormerAdmin, roleOf } from './membership';
 import {
   applyMessage,
@@ -105,7 +105,7 @@ async function acceptIfHere({ rows, userContext }: InviteContext, inviteId: stri
   if (row?.status !== 'pending' || !row.groupId || !row.counterpart) return;
   const { counterpart, createdAt, groupId } = row;
   if (!(await roleOf(userContext, groupId, counterpart))) return;
-  const isHere = await hasWorkedOnSince(userContext, groupId, counterpart.userId, createdAt);
+  const isHere = await wasReadFromSince(userContext, groupId, counterpart.userId, createdAt);
   if (isHere) await rows.resolve(row, 'accepted', {}, UNASKED);
 }
 

@@ -71,7 +71,7 @@ async function takeBack(renewer: Renewer): Promise<void> {
   if (users.length === 0) return;
   const keys = new MemberKeys(context.dataContext, authority);
   const laterLeaders = keys.ofLeaders(renewer.leaders);
-  const histories = [...known.userIdsOfFormerAdmins].map((userId) =>
+  const histories = [...known.userIdsEverAdmin].map((userId) =>
     historyAmong(known.historyOf(userId), authority),
   );
   const everyLeader = possibleLeadersOf(authority.founderKey, histories).keys();

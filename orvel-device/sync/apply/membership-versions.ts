@@ -40,7 +40,7 @@ export class MembershipVersions {
   /** Of everybody whom any version makes an Admin, or more. */
   readonly userIdsOfAdmins = new Set<string>();
   /** Of everybody who was ever made one, as far as the store can tell: see `mayHaveMadeAdmin`. */
-  readonly userIdsOfFormerAdmins = new Set<string>();
+  readonly userIdsEverAdmin = new Set<string>();
   /** Of everybody whom one version removes, or once did, and another gives a role. */
   readonly userIdsOfReturned = new Set<string>();
   /** By every key for which a role has ever counted here, who had it. An Admin can give several the same. */
@@ -156,7 +156,7 @@ export class MembershipVersions {
       const history = this.historyOf(userId);
       const isAdmin = ({ role }: SignedVersion) => role >= GroupMemberRole.Admin;
       putIf(all.some(isAdmin), this.userIdsOfAdmins, userId);
-      putIf(history.some(mayHaveMadeAdmin), this.userIdsOfFormerAdmins, userId);
+      putIf(history.some(mayHaveMadeAdmin), this.userIdsEverAdmin, userId);
       putIf(!all.every(isOver) && history.some(isOver), this.userIdsOfReturned, userId);
     }
   }

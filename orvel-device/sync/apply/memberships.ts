@@ -163,7 +163,7 @@ export class Memberships {
   isByFormerAdmin(row: Row): boolean {
     if (!this.#homeIds.has(String(row.userId))) return false;
     const signers = this.#signersOf(row) ?? [];
-    return [...signers].some((userId) => this.#known.userIdsOfFormerAdmins.has(userId));
+    return [...signers].some((userId) => this.#known.userIdsEverAdmin.has(userId));
   }
 
   /** Also of the first words under a new key, which are what it waits for. */
@@ -251,7 +251,7 @@ export function historyAmong(
 export async function appointmentsIn(group: GroupStore): Promise<KnownVersion[]> {
   const known = await MembershipVersions.of(group.store);
   const { authority, leaders } = await Memberships.of(group, []);
-  return [...known.userIdsOfFormerAdmins]
+  return [...known.userIdsEverAdmin]
     .map((userId) => historyAmong(known.historyOf(userId), authority))
     .flatMap((versions) => countedVersions(versions, leaders))
     .filter(mayHaveMadeAdmin);

@@ -161,7 +161,7 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
 function findFarewells(renewer: Renewer): SignedVersion[] {
   const { authority, context, known, leaders } = renewer;
   const { log } = context.store;
-  return [...known.userIdsOfFormerAdmins].flatMap((userId) => {
+  return [...known.userIdsEverAdmin].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
     const farewell = versions.findLast(({ key, signingKey }) => key === signingKey);
     if (!farewell || !isOver(farewell)) return [];

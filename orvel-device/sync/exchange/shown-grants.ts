@@ -119,7 +119,7 @@ function isWorthKeeping({ signingKey }: SignedVersion, known: MembershipVersions
   const granterIds = [...(known.userIdsByKey.get(signingKey) ?? [])];
   const isHis = (version: SignedVersion) => version.signingKey === signingKey;
   const kept = [...known.byUserId.values()].filter((versions) => versions.every(isHis));
-  return kept.length < MAX_KEPT && granterIds.some((id) => known.userIdsOfFormerAdmins.has(id));
+  return kept.length < MAX_KEPT && granterIds.some((id) => known.userIdsEverAdmin.has(id));
 }
 
 /** Anybody can show an old profile, which must not replace what its user has written since under the same key. */
