@@ -42,7 +42,7 @@ async function renewIfOutdated(context: InviteContext, inviteId: string): Promis
   const joiner = await confirmJoiner(userContext, groupId, counterpart);
   const heldRole = await roleOf(userContext, groupId, counterpart);
   if (!heldRole) return;
-  const role = heldRole < offeredRole ? heldRole : offeredRole;
+  const role = Math.min(heldRole, offeredRole) as GroupMemberRole;
   // It may have been answered on another device, and the person's role been changed or taken away since.
   const terms = { groupId, role, joiner, inviteNonce, earlier };
   const renewed = await admit(context, { ...terms, ...UNASKED });

@@ -172,30 +172,36 @@ async function revokeIfRemoved(context: InviteContext, inviteId: string): Promis
 }
 
 /** Those by an open link that came before another device of the user could tell whether it still stands. */
-export async function decideOpenRequests(context: InviteContext): Promise<void> {
-  const { rows } = context;
-  const waiting = { direction: 'in', mode: 'open', status: 'pending' } as const;
-  for (const { inviteId, parentInviteId } of await rows.table.list(waiting)) {
-    if (!parentInviteId) continue; // a request of the user's own
-    await attempt(context, `decide request ${inviteId}`, async () => {
-      const [request, link] = [await rows.get(inviteId), await rows.get(parentInviteId)];
-      if (request?.status === 'pending' && link) await approveIfOpen(context, request, link);
-    });
-  }
+export function decideOpenRequests(context: InviteContext): Promise<void> {
+  return attemptRequests(context, 'decide', { mode: 'open' }, (request, link) =>
+    approveIfOpen(context, request, link),
+  );
 }
 
 /** Whoever asks by a link of the user would wait for somebody who can let nobody in any more. */
-export async function declineForFormerAdmin(context: InviteContext): Promise<void> {
+export function declineForFormerAdmin(context: InviteContext): Promise<void> {
+  return attemptRequests(context, 'decline', { type: 'group' }, async (request, link) => {
+    if (!(await isFormerAdmin(context, link))) return;
+    const answer = await declineOf(context, request, ASK_ANOTHER_ADMIN);
+    const note = 'You are no Admin of this group any more. They are told to ask another one.';
+    await context.rows.resolve(request, 'declined', { ...answer, note }, UNASKED);
+  });
+}
+
+/** Those that wait by a link of the user. */
+async function attemptRequests(
+  context: InviteContext,
+  what: string,
+  terms: Partial<Pick<Invite, 'mode' | 'type'>>,
+  act: (request: Invite, link: Invite) => Promise<unknown>,
+): Promise<void> {
   const { rows } = context;
-  const waiting = { direction: 'in', type: 'group', status: 'pending' } as const;
+  const waiting = { ...terms, direction: 'in', status: 'pending' } as const;
   for (const { inviteId, parentInviteId } of await rows.table.list(waiting)) {
     if (!parentInviteId) continue; // a request of the user's own
-    await attempt(context, `decline request ${inviteId}`, async () => {
+    await attempt(context, `${what} request ${inviteId}`, async () => {
       const [request, link] = [await rows.get(inviteId), await rows.get(parentInviteId)];
-      if (request?.status !== 'pending' || !link || !(await isFormerAdmin(context, link))) return;
-      const answer = await declineOf(context, request, ASK_ANOTHER_ADMIN);
-      const note = 'You are no Admin of this group any more. They are told to ask another one.';
-      await rows.resolve(request, 'declined', { ...answer, note }, UNASKED);
+      if (request?.status === 'pending' && link) await act(request, link);
     });
   }
 }

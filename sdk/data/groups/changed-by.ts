@@ -6,6 +6,7 @@ import { pausingEvery } from '../../util/timers';
 import { countedKey } from '../authority/counted-key';
 import {
   countedVersions,
+  type Membership,
   type MembershipVersion,
   type Roles,
 } from '../authority/counted-memberships';
@@ -33,6 +34,7 @@ export interface ChangedMember {
   readonly granter: GroupMember | undefined;
 }
 
+type MembershipsByUserId = ReadonlyMap<string, Membership>;
 type Said = Pick<MembershipVersion, 'deleted' | 'role' | 'signedAt'>;
 
 /** Somebody whom those who go had let in, and others have removed since. If that falls, they are a member again. */
@@ -127,14 +129,14 @@ class Forecast {
   readonly #ownKey: string;
   readonly #settlement: Settlement;
   readonly #rowsByUserId: ReadonlyMap<string, GroupMember>;
-  readonly #versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>;
+  readonly #versionsByUserId: MembershipsByUserId;
   /** What everybody has said last, as it is stored. */
   readonly #saidByUserId: ReadonlyMap<string, readonly GroupMember[]>;
   readonly #leaders: Roles;
   #leaderKeys: ReadonlySet<string> | undefined;
   #laterLeaders: Roles;
   /** Of those of whom the user says something. */
-  readonly #laterByUserId = new Map<string, readonly MembershipVersion[]>();
+  readonly #laterByUserId = new Map<string, Membership>();
 
   static async of(group: DataContext, settlement: Settlement): Promise<Forecast> {
     const authority = await followerOf(group).current();
@@ -143,7 +145,7 @@ class Forecast {
     const rows = await members.list({ groupId: group.dataContextId });
     const said = (await versionsSourceOf(members)?.getLatestVersions()) ?? rows;
     const saidByUserId = groupBy(said, ({ userId }) => userId);
-    const versionsByUserId = new Map<string, readonly MembershipVersion[]>();
+    const versionsByUserId = new Map<string, Membership>();
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
     for (const [userId, said] of saidByUserId) {
       await pause();
@@ -167,7 +169,7 @@ class Forecast {
     ownKey: string,
     settlement: Settlement,
     rowsByUserId: ReadonlyMap<string, GroupMember>,
-    versionsByUserId: ReadonlyMap<string, readonly MembershipVersion[]>,
+    versionsByUserId: MembershipsByUserId,
     saidByUserId: ReadonlyMap<string, readonly GroupMember[]>,
   ) {
     this.#authority = authority;
@@ -178,7 +180,7 @@ class Forecast {
     this.#rowsByUserId = rowsByUserId;
     this.#versionsByUserId = versionsByUserId;
     this.#saidByUserId = saidByUserId;
-    this.#leaders = leadersOf(authority.founderKey, [...versionsByUserId.values()]);
+    this.#leaders = this.#leadersBy(versionsByUserId);
     this.#laterLeaders = this.#leaders;
   }
 
@@ -187,11 +189,11 @@ class Forecast {
     if (this.#losesRoleWithout(new Map(this.#versionsByUserId), [userId])) return true;
     this.say(change);
     const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
-    const laterLeaders = leadersOf(this.#authority.founderKey, [...later.values()]);
+    const laterLeaders = this.#leadersBy(later);
     const latest = countedVersions(later.get(userId) ?? [], laterLeaders).at(-1);
     if (latest && latest.signingKey !== this.#ownKey) return true;
     // Whoever that member had removed may be back, and the user may have their role from nobody else.
-    const isBack = ([, versions]: [string, readonly MembershipVersion[]]) =>
+    const isBack = ([, versions]: [string, Membership]) =>
       roleIn(countedVersions(versions, this.#leaders).at(-1)) < Admin &&
       roleIn(countedVersions(versions, laterLeaders).at(-1)) >= Admin;
     const backIds = [...later].filter(isBack).map(([id]) => id);
@@ -199,12 +201,16 @@ class Forecast {
   }
 
   #losesRoleWithout(
-    versionsByUserId: Map<string, readonly MembershipVersion[]>,
+    versionsByUserId: Map<string, Membership>,
     userIds: readonly string[],
   ): boolean {
     for (const userId of userIds) versionsByUserId.delete(userId);
-    const leaders = leadersOf(this.#authority.founderKey, [...versionsByUserId.values()]);
+    const leaders = this.#leadersBy(versionsByUserId);
     return (leaders.get(this.#ownKey) ?? None) < (this.#leaders.get(this.#ownKey) ?? Admin);
+  }
+
+  #leadersBy(memberships: MembershipsByUserId): Roles {
+    return leadersOf(this.#authority.founderKey, [...memberships.values()]);
   }
 
   /** Answers when it is said. */
@@ -226,7 +232,7 @@ class Forecast {
   /** Finds everybody else whose role rests on other words then. */
   async compare(): Promise<Pick<Changes, 'endsOwnRole' | 'removed'> & { found: FoundMember[] }> {
     const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
-    this.#laterLeaders = leadersOf(this.#authority.founderKey, [...later.values()]);
+    this.#laterLeaders = this.#leadersBy(later);
     this.#leaderKeys ??= this.#keys.ofLeaders(this.#leaders);
     const laterLeaderKeys = this.#keys.ofLeaders(this.#laterLeaders);
     const found: FoundMember[] = [];
@@ -273,16 +279,12 @@ class Forecast {
    * Whether somebody who is out would be back without a word for it: they had gone with a leaver who is let in again now, or
    * have declined to come back after a removal that falls.
    */
-  #wouldReturn(
-    userId: string,
-    counted: readonly MembershipVersion[],
-    countedLater: readonly MembershipVersion[],
-  ): boolean {
+  #wouldReturn(userId: string, counted: Membership, countedLater: Membership): boolean {
     const { roles } = this.#authority;
     const before = counted.at(-1);
     if (roles.get(userId) || !before) return false;
     if (!isOver(before)) {
-      const hasReturned = ([id, versions]: [string, readonly MembershipVersion[]]) =>
+      const hasReturned = ([id, versions]: [string, Membership]) =>
         !roles.get(id) && versions.some(({ key }) => key === before.signingKey);
       return roleIn(countedLater.at(-1)) > None && [...this.#laterByUserId].some(hasReturned);
     }
@@ -313,10 +315,7 @@ class Forecast {
    * Whether what is left of a member stays so. Somebody may just be removing another Admin who has said the same as those who
    * go now, and see that the word of these is left. So only those of the user and the founder last.
    */
-  #isLasting(
-    counted: readonly MembershipVersion[],
-    countedLater: readonly MembershipVersion[],
-  ): boolean {
+  #isLasting(counted: Membership, countedLater: Membership): boolean {
     const left = countedLater.at(-1);
     const isIn = roleIn(left) > None;
     const saysSame = (word: MembershipVersion) => roleIn(word) > None === isIn;
