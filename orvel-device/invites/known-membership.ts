@@ -5,7 +5,7 @@ import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority
 import { Devices } from '../../sdk/data/devices/devices';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { isOver, isRemoval } from '../../sdk/data/groups/membership';
+import { hasLeft, isOver, isRemoval } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { Invites } from '../../sdk/data/invites';
@@ -65,7 +65,9 @@ export async function readMembership(
     // Nobody signs again for their next key what was replaced before.
     const formerId = signerOfFormerKey(key);
     const roles = [leaders.get(key) ?? 0, formerId ? roleOfLeader(formerId) : 0];
-    return isSignedByUser(version, me) || mayGrant(Math.max(...roles), version.role);
+    return (
+      isSignedByUser(version, me) || hasLeft(version) || mayGrant(Math.max(...roles), version.role)
+    );
   };
   const counted = versions.filter(
     (version) => isRightful(version) && (isOver(version) || isForPresentKey(version)),

@@ -328,10 +328,6 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // What an open link gives is no decision, also where the user had taken one on another device.
     ['ann invites 20, dan accepts ann, ann removes, laptop opens 40', None],
     ['ann invites 60, dan accepts ann, laptop opens 40, meet bob+laptop', Admin],
-    [
-      'ann invites 20, ann removes, bob links 40, dan asks bob, hear, bob vanishes, ann waits',
-      None,
-    ],
     // Nobody hears the answer to the invite of somebody who is no Admin any more.
     ['bob invites 20, meet, ann lowers 20, ann waits 59', Reader],
     ['bob invites 20, meet, ann lowers 20, ann waits 61', None],

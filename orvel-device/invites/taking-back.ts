@@ -229,11 +229,11 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
     const invites = [...(invitesByUserId.get(userId) ?? [])];
     for (const request of admittedByUserId.get(userId) ?? []) {
-      const byUser = memberships
-        .historyOf(userId)
-        .filter(({ signingKey }) => signingKey === me?.publicKey);
-      if (await sayAgainBeforeLink(context, request, byUser, store)) continue;
-      const byOthers = versions.filter(({ signingKey }) => adminKeys.has(signingKey));
+      const said = memberships.historyOf(userId);
+      if (await sayAgainBeforeLink(context, request, said, store)) continue;
+      const byOthers = versions.filter(
+        ({ grantedKey, signingKey }) => adminKeys.has(signingKey) && signingKey !== grantedKey,
+      );
       if (!isOverruled(request, byOthers, store)) continue;
       const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
       invites.push({ ...revoked, createdAt: request.grantedAt! });
@@ -292,32 +292,45 @@ function isOverruled(
 ): boolean {
   const letInAt = Number(resolvedAt);
   return byOthers.some((word) => {
-    const saidAt = log.rowWasSignedAt(word.changeId);
+    // A removal that was signed again for another's word, or for a new key, bears the date of the first.
+    const saidAt = isOver(word) ? word.signedAt : log.rowWasSignedAt(word.changeId);
     const isLowered = word.role < role && log.wasSignedLaterThanDated(word);
     const isRaised =
       word.role > role &&
       log.firstSignedAt(USERS_TABLE, counterpart?.userId ?? '') < createdAt.getTime();
-    const isDecision = isOver(word) ? isRemoval(word) : isRaised || isLowered;
+    const isRemoved = isRemoval(word) && !isUndoneBy(byOthers, word);
+    const isDecision = isOver(word) ? isRemoved : isRaised || isLowered;
     return isDecision && saidAt < letInAt && log.signedRowCameAt(word.changeId) > letInAt;
   });
 }
 
-/**
- * The same for what the user had decided on another device, which that grant has replaced. Had this one heard of a removal,
- * it would have asked the user.
- */
+/** Whether somebody has let the person in again after the removal, or they were removed or have left after the grant. */
+function isUndoneBy(others: readonly SignedVersion[], word: SignedVersion): boolean {
+  return others.some(
+    (other) =>
+      other.signingKey !== word.signingKey &&
+      other.signedAt > word.signedAt &&
+      (isOver(word) ? !isOver(other) : isRemoval(other)),
+  );
+}
+
+/** The same for what the user had decided on another device, of which this one had yet to hear, and that grant has replaced. */
 async function sayAgainBeforeLink(
   { rows, userContext }: InviteContext,
   request: Invite,
-  byUser: readonly SignedVersion[],
+  said: readonly SignedVersion[],
   { log }: TrackedStore,
 ): Promise<boolean> {
   const { counterpart, grantedAt, groupId = '', resolvedAt, role = GroupMemberRole.None } = request;
+  const letInAt = Number(resolvedAt);
+  const me = await userContext.getMe();
   const saidAt = ({ changeId }: SignedVersion) => log.rowWasSignedAt(changeId);
-  const [latest] = byUser
-    .filter((word) => word.signedAt !== Number(grantedAt) && saidAt(word) < Number(resolvedAt))
+  const [latest] = said
+    .filter((word) => word.signingKey === me?.publicKey && word.signedAt !== Number(grantedAt))
+    .filter((word) => saidAt(word) < letInAt)
     .sort((a, b) => saidAt(b) - saidAt(a));
   if (!latest || !(isRemoval(latest) || (!isOver(latest) && latest.role > role))) return false;
+  if (isUndoneBy(said, latest)) return false;
   const group = userContext.getDataContext(groupId);
   const member = await membershipOf(group, counterpart?.userId ?? '');
   if (!member || member.signedAt !== Number(grantedAt)) return false;

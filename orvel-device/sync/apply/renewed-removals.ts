@@ -75,9 +75,8 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
   return areSigned && ready.length === removals.length;
 }
 
-/** Those of the members who are back only by somebody who had not heard of it: see `isBackUnheard`. */
+/** Those of the members who are back only because somebody who had not heard of it has made them an Admin. */
 export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersion[]> {
-  const { log } = group.store;
   const known = await MembershipVersions.of(group.store);
   if (known.userIdsOfReturned.size === 0) return [];
   const { authority, leaders } = await Memberships.of(group, []);
@@ -90,16 +89,7 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
     const byEquals = counted.filter(({ signingKey }) => (leaders.get(signingKey) ?? 0) >= present);
     const ofOthers = appointments.filter((other) => other.userId !== userId);
     const adminsSince = ofOthers.map(({ signedAt }) => signedAt);
-    const removal = byEquals.findLast(isOver);
-    if (!removal) return [];
-    // Whoever has come later gets all at once, and could take what was signed again for a new key for the work of a link.
-    const removedAt = log.signedRowCameAt(removal.changeId);
-    const said = byEquals.map((version) => ({
-      ...version,
-      isByLink:
-        log.wasSignedLaterThanDated(version) && log.rowWasSignedAt(version.changeId) > removedAt,
-    }));
-    return isBackUnheard(said, adminsSince) ? removal : [];
+    return isBackUnheard(byEquals, adminsSince) ? (byEquals.findLast(isOver) ?? []) : [];
   });
 }
 

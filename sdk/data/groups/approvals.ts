@@ -13,7 +13,7 @@ import { endUpdatesBy } from '../packages/end-updates';
 import { keepLimitsBy } from '../packages/kept-limits';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
+import { timeOfChangeTo, timeOfLettingInAgain, timeOfTakingBack } from '../signing/signed-after';
 import { type Changes, changesFor, type Settlement } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
 import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
@@ -204,6 +204,10 @@ export async function settleOthers(
       const later = afterGranter({ role, signedAt: saidAt }, granter);
       await members.signAndSave(said, { writtenAt, ...later, isSettled: true });
     }
+  }
+  for (const row of remove ? [] : changes.resting) {
+    await pause();
+    await members.signAndSave(row, { writtenAt: timeOfLettingInAgain(row), isSettled: true });
   }
   for (const { grant, row } of remove ? [] : changes.removed) {
     await pause();

@@ -62,6 +62,8 @@ export interface Settlement {
 export interface Changes {
   readonly members: readonly ChangedMember[];
   readonly removed: readonly RemovedMember[];
+  /** What the user has said of guests of those who go. That may only tell what an invite in vain had left of their word. */
+  readonly resting: readonly GroupMember[];
   /** The keys of those who would lose the say of an Admin, the one whose role changes among them. */
   readonly formerLeaders: readonly string[];
   /** Whether the signed-in user would have less to say. */
@@ -87,7 +89,7 @@ export async function changesFor(
   let signedAt = forecast.say(change, settlement.signedAt);
   const settled: ChangedMember[] = [];
   for (;;) {
-    const { endsOwnRole, found, removed } = await forecast.compare();
+    const { endsOwnRole, found, removed, resting } = await forecast.compare();
     const pending = found.filter(({ altersLeaders }) => altersLeaders);
     if (pending.length === 0) {
       const latest = forecast.latestWordOn(change.userId);
@@ -98,7 +100,7 @@ export async function changesFor(
       }
       const members = [...settled, ...found];
       const formerLeaders = forecast.formerLeaders();
-      return { members, removed, endsOwnRole, formerLeaders, signedAt };
+      return { members, removed, resting, endsOwnRole, formerLeaders, signedAt };
     }
     // What the user says of these decides in turn about what they have said. First come those who rest on none of the others.
     const keys = new Set(pending.map(({ key }) => key));
@@ -230,13 +232,16 @@ class Forecast {
   }
 
   /** Finds everybody else whose role rests on other words then. */
-  async compare(): Promise<Pick<Changes, 'endsOwnRole' | 'removed'> & { found: FoundMember[] }> {
+  async compare(): Promise<
+    Pick<Changes, 'endsOwnRole' | 'removed' | 'resting'> & { found: FoundMember[] }
+  > {
     const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
     this.#laterLeaders = this.#leadersBy(later);
     this.#leaderKeys ??= this.#keys.ofLeaders(this.#leaders);
     const laterLeaderKeys = this.#keys.ofLeaders(this.#laterLeaders);
     const found: FoundMember[] = [];
     const removed: RemovedMember[] = [];
+    const resting: GroupMember[] = [];
     let endsOwnRole = false;
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
     for (const [userId, row] of this.#rowsByUserId) {
@@ -271,8 +276,11 @@ class Forecast {
       const isByOthers = ![before?.key, this.#ownKey].includes(before?.signingKey);
       const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
       if (isByOthers && hasFallen && grant.key !== grant.signingKey) removed.push({ row, grant });
+      const isOwn = before && !isOver(before) && before.signingKey === this.#ownKey;
+      const fallen = counted.filter((word) => !countedLater.includes(word));
+      if (isOwn && fallen.some((word) => !isOver(word))) resting.push(row);
     }
-    return { found: [...found, ...(await this.#findUnseen())], removed, endsOwnRole };
+    return { found: [...found, ...(await this.#findUnseen())], removed, resting, endsOwnRole };
   }
 
   /**

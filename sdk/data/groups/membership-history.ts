@@ -56,7 +56,7 @@ interface Background {
 
 /** What everybody has said of a membership, as far as this device has heard. So it tells what each of them has given. */
 export class MembershipHistory {
-  /** When somebody last removed the member, or 0. */
+  /** When somebody last removed the member, or they left, or 0. */
   removedAt = 0;
   readonly #words: Word[] = [];
   readonly #ended = new Set<Word>();

@@ -5,7 +5,7 @@ import { isBackUnheard } from './membership';
 
 const { Admin, None, Reader, Writer } = GroupMemberRole;
 
-test('whoever is back is out if that was done unheard, and not if their return never came here', () => {
+test('whoever was made an Admin again is out if that was done unheard, and not if their return never came here', () => {
   const otherAdminSince = 50_000;
   const said = (role: GroupMemberRole, signedAt: number, deleted?: boolean) => ({
     ...{ role, signedAt, deleted },
@@ -19,9 +19,6 @@ test('whoever is back is out if that was done unheard, and not if their return n
     [false, [said(Reader, 1), removal, raised(false)]],
     // Meanwhile she had invited them, in vain.
     [false, [removal, said(Admin, 30_000, false), said(Writer, 30_001, true), raised(false)]],
-    // An open link has let them in, or somebody who had heard of their removal, and whose word bears an early date.
-    [true, [removal, { ...said(Writer, 30_000), isByLink: true }]],
-    [false, [removal, { ...said(Writer, 30_000, false), isByLink: true }]],
     // That tells of an earlier removal.
     [true, [said(Reader, 10_000, false), removal, raised(false)]],
   ] as const) {

@@ -20,8 +20,6 @@ type Grant = Pick<GroupMember, 'deleted' | 'publicKey' | 'role' | 'signature' | 
 
 interface CountedVersion extends Pick<Grant, 'deleted' | 'role' | 'signedAt'> {
   readonly signingKey: string;
-  /** Whether it was signed later than it is dated, and after others knew of the removal, as an open link lets people in. */
-  readonly isByLink?: boolean;
 }
 
 /** For the table, what `isOver` tells of a row. */
@@ -86,8 +84,8 @@ export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
 }
 
 /**
- * Whether a member is in the group only because somebody who had not heard of their removal gave them another role, or had
- * made an open link, which decides on nobody. Takes the versions that count, earliest first, and when others were made Admins.
+ * Whether a member is in the group only because somebody who had not heard of their removal gave them another role.
+ * Takes the versions that count, earliest first, and when others were made Admins.
  */
 export function isBackUnheard(
   counted: readonly CountedVersion[],
@@ -103,7 +101,6 @@ export function isBackUnheard(
   const decision = counted.findLast((version, at) => {
     if (isKept(counted[at - 1], version) || isKept(version, counted[at + 1])) return false;
     if (isOver(version)) return tellsOfRemoval(version);
-    if (version.isByLink && !isAfterRemoval(version)) return false;
     // Its signer had let them in again, by a version that this one has replaced before it came here.
     const isFirstReturn = isReturn(version) && !counted.slice(0, at).some(isReturn);
     return isFirstReturn || !isPlacedAfterAdmins(version);
