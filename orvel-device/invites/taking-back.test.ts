@@ -100,6 +100,7 @@ class Leaders {
       if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
       else if (name === 'eve') await this.#receiveRemoval(this.#eve, Date.now());
       else if (name === 'hear') await this.#hear(Object.values(this.#leaders));
+      else if (step === 'dan leaves') await this.#receiveRemoval(this.dan, Date.now());
       else if (what === 'asks') await this.#ask(role as Name);
       else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
       else if (step.endsWith('revokes the link')) await this.#revokeLink(name as Name);
@@ -328,6 +329,18 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // What an open link gives is no decision, also where the user had taken one on another device.
     ['ann invites 20, dan accepts ann, ann removes, laptop opens 40', None],
     ['ann invites 60, dan accepts ann, laptop opens 40, meet bob+laptop', Admin],
+    [
+      'laptop admits 40, laptop removes, meet bob+laptop, bob invites 40, dan accepts bob, ann opens 20',
+      Writer,
+    ],
+    // He may come back once he has left, and what he had before is over.
+    ['ann invites 60, dan accepts ann, meet, dan leaves, ann opens 40', Writer],
+    ['ann admits 60, meet, dan leaves, ann invites 20, ann revokes, ann admits 20', Reader],
+    // He stays where the other Admin had let him in, also once that one is none any more.
+    [
+      'bob invites 40, dan accepts bob, ann invites 20, dan declines ann, meet, ann lowers 20',
+      Writer,
+    ],
     // Nobody hears the answer to the invite of somebody who is no Admin any more.
     ['bob invites 20, meet, ann lowers 20, ann waits 59', Reader],
     ['bob invites 20, meet, ann lowers 20, ann waits 61', None],
