@@ -150,8 +150,10 @@ export async function approveRequest(
   await assertLinkStands(context, row);
   await judge(context, row);
   const held = await roleOf(context.userContext, groupId, joiner);
+  const group = context.userContext.getDataContext(groupId);
   // If this is cut short, it tells that the role which they have then is that of their request.
-  const grantedAt = held === undefined ? new Date() : undefined;
+  const given = row.grantedAt && (await membershipOf(group, joiner.userId));
+  const grantedAt = held === undefined ? new Date() : given && new Date(given.signedAt ?? 0);
   const begun = await context.rows.change(row, { grantedAt }, UNASKED);
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   const { counterpartDeviceId: deviceId } = row;

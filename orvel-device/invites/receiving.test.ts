@@ -256,3 +256,15 @@ test('whoever asks under a user id that a contact has taken since is approved on
   await approveRequest(context, request);
   assert.equal(await GroupMembers(group).roleOf(ben.userId), Reader);
 });
+
+test('whoever approves a request by hand reads that the person had been removed', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const context = inviteContextOf(ann);
+  const eve = newIdentity('Eve');
+  await GroupMembers(group).delete((await addMember(group, eve, Writer)).groupMemberId);
+  const terms = { groupId: group.dataContextId, role: Reader, mode: 'approve', uses: 1 } as const;
+  const { token } = await issueGroupLink(context, terms);
+  const request = await context.rows.get(await askByLink(context, token, eve));
+  assert.match(request?.note ?? '', /has been in the group before/);
+});

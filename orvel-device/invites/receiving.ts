@@ -215,9 +215,21 @@ async function takeRequest(
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
   const inviteId = inviteIdOf.request(nonce, sender);
   const usedUp = token.uses === 1 ? link : undefined;
-  const asked = { ...from, ...terms, ...withLetter({}, box) };
+  const wasHere = mode === 'approve' && (await hasBeenInGroup(userContext, link.groupId, sender));
+  const note = wasHere ? WAS_HERE : undefined;
+  const asked = { ...from, ...terms, ...withLetter({}, box), note };
   const request = await rows.add({ inviteId, direction: 'in', ...asked }, usedUp);
   return approveIfOpen(context, request, link);
+}
+
+/** Whether the sender was removed from it, as far as this device has heard. */
+async function hasBeenInGroup(
+  userContext: UserContext,
+  groupId: string | undefined,
+  { userId }: InviteIdentity,
+): Promise<boolean> {
+  if (!groupId || !userContext.groupIds().includes(groupId)) return false;
+  return hasBeenRemoved(userContext.getDataContext(groupId), userId);
 }
 
 /** Somebody has removed the sender, so a person decides, even where the link lets anybody in. */
@@ -229,6 +241,7 @@ function putToUserAgain({ rows }: InviteContext, request: Invite, box: DataBox):
       status: 'pending',
       note: WAS_HERE,
       resolvedAt: undefined,
+      grantedAt: undefined,
       payload: undefined,
       deliveryState: undefined,
       ...withLetter(request, box),

@@ -4,6 +4,7 @@ import { GroupMembers, groupMembersTableName } from '../../../sdk/data/groups/me
 import { signUserObject } from '../../../sdk/data/users/signing';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { idTime } from '../../../sdk/util/ids';
 import { Listeners } from '../../../sdk/util/listeners';
 import { openGroupStore } from '../../../test/support/group-store';
 import { ownNotifications } from '../../../test/support/inbox';
@@ -22,7 +23,7 @@ import { announceMembershipNews } from '../../invites/membership-news';
 import { HeardStores } from '../../mesh/heard-stores';
 import { changesToBytes } from './protocol';
 
-const { None, Writer, Admin } = GroupMemberRole;
+const { None, Reader, Writer, Admin } = GroupMemberRole;
 
 test('whoever was let in by an Admin who is gone since shows the grant to others, once an Admin has told them of no removal', async (t) => {
   const [ann, ben, cat] = [
@@ -185,4 +186,28 @@ test('whoever removed an Admin hears whom he had let in, though another member h
   }
   await stop();
   assert.deepEqual(await atAnn.openTitles(), ['Dan is not in Group']);
+});
+
+test('a lower role that somebody shows still tells that it was given later than it is dated', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const [ann, ben, eve] = await Promise.all(['Ann', 'Ben', 'Eve'].map((name) => openPerson(name)));
+  const group = await foundGroup(ann!);
+  const groupId = group.dataContextId;
+  const a = await openGroupStore(ann!, groupId);
+  await joinGroup(group, ben!, Admin);
+  const hasHeardAdmins = async () => true;
+  const b = await openGroupStore(ben!, groupId, undefined, { hasHeardAdmins });
+  await b.pullFrom(a);
+  await joinGroup(group, eve!, Writer);
+  t.mock.timers.setTime(Date.now() + 3_600_000);
+  const grant = (await GroupMembers(group).findOne({ userId: eve!.userId }))!;
+  await GroupMembers(group).signAndSave({ ...grant, role: Reader });
+  const e = await openGroupStore(eve!, groupId);
+  await e.pullFrom(a);
+  await e.sync.fetchEndOfOwnRole(b.asPeerOf(e));
+  const { active } = b.sync.store.log.liveChangesOf(groupMembersTableName, grant.groupMemberId);
+  assert.deepEqual(
+    active.map(({ changeId }) => idTime(changeId)),
+    [Date.now()],
+  );
 });

@@ -41,6 +41,7 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
   const granters = { role: { $gte: GroupMemberRole.Admin } };
   const members = await GroupMembers(dataContext).list({ groupId, $or: [{ userId }, granters] });
   const membersByUserId = new Map(members.map((member) => [member.userId, member]));
+  const known = await MembershipVersions.of(store);
   const shown: Change[] = [];
   for (const id of chainOfGrants(userId, membersByUserId, authority)) {
     // What they signed under a later key counts only with the hand-over in their profile.
@@ -48,10 +49,12 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
     if (isRekeyed) shown.push(...store.log.liveChangesOf(USERS_TABLE, id).active);
     const member = membersByUserId.get(id);
     if (!member) continue;
-    // Made from the row: what came with an invite was never recorded as a change.
+    // Made from the row: what came with an invite was never recorded as a change. Any other still tells when it was signed.
     const { groupMemberId: recordId, signedAt: createdAt = 0 } = member;
     const row = { tableName: MEMBERS_TABLE, recordId, value: valueToText(member), createdAt };
-    shown.push(makeChange({ ...row, op: 'set', path: WHOLE_ROW_PATH }, createdAt, null));
+    const [said] = known.standing(member);
+    const madeAt = said ? store.log.rowWasSignedAt(said.changeId) : createdAt;
+    shown.push(makeChange({ ...row, op: 'set', path: WHOLE_ROW_PATH }, madeAt, null));
   }
   return shown.slice(0, MAX_SHOWN);
 }
