@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { endOfInvite } from '../../sdk/data/groups/membership';
@@ -239,6 +240,33 @@ for (const role of [GroupMemberRole.Reader, GroupMemberRole.Admin]) {
     await stop();
   });
 }
+
+test('an Admin no longer reads who is in or out against their word, once whoever took their role had no right to', async () => {
+  const people = [await openPerson('Ann'), await openPerson('Bob'), await openPerson('Cat')];
+  const [ann, bob, cat] = people as [Person, Person, Person];
+  const group = await foundGroup(ann, 'Team');
+  const open = (person: Person) => openGroupStore(person, group.dataContextId);
+  for (const admin of [bob, cat]) await joinGroup(group, admin, GroupMemberRole.Admin);
+  const wim = await addMember(group, newIdentity('Wim'), GroupMemberRole.Writer);
+  const [a, b, c] = [await open(ann), await open(bob), await open(cat)];
+  await converge(a, b, c);
+  const setRole = async (of: DataContext, { userId }: Person, role: GroupMemberRole) => {
+    const member = (await GroupMembers(of).findOne({ userId }))!;
+    await GroupMembers(of).signAndSave({ ...member, role });
+  };
+  const atCat = ownNotifications(cat.userContext);
+  const stop = announceMembershipNews(cat.userContext, atCat);
+  await setRole(a.dataContext, bob, GroupMemberRole.Reader); // nobody hears of it yet
+  await addMember(c.dataContext, newIdentity('Zoe'), GroupMemberRole.Writer);
+  await GroupMembers(c.dataContext).delete(wim.groupMemberId);
+  await setRole(b.dataContext, cat, GroupMemberRole.Reader);
+  await converge(b, c);
+  const news = ['Wim is still in Team', 'You can now only read in Team', 'Zoe is not in Team'];
+  await eventually(async () => assert.deepEqual(await atCat.openTitles(), news));
+  await converge(a, c);
+  await eventually(async () => assert.deepEqual(await atCat.openTitles(), []));
+  await stop();
+});
 
 test('whoever takes the role of an Admin is told which apps of theirs they had yet to hear of, until these are back', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];

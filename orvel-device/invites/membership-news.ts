@@ -41,7 +41,7 @@ import type { CommitSummary } from '../store/commit';
 import { trackedStoreOf } from '../store/past-versions';
 import { grantEndedByOthers } from './ended-grant';
 import { findDoubtfulGuests } from './lost-roles';
-import { findUnheardApp, findUnheardDecision } from './unheard-decisions';
+import { findUnheardApp, findUnheardDecision, outlivesLaterWord } from './unheard-decisions';
 
 /** For each link and contact, and for all strangers together: these can make up any number of names. */
 const ANNOUNCED_AN_HOUR = 20;
@@ -354,10 +354,14 @@ export function announceMembershipNews(
     }
   }
 
-  /** By a word other than the one told of: this device may have yet to hear why another told of it. */
+  /**
+   * By a word other than the one told of, or by that one, once what had overruled it does not count any more: this device
+   * may have yet to hear why another told of it.
+   */
   async function isByNow(standing: 'in' | 'out', store: DataContext, id = '', toldOfAt?: number) {
     const member = await membershipOf(store, id);
-    if (!member || member.signedAt === toldOfAt) return false;
+    if (!member) return false;
+    if (member.signedAt === toldOfAt && !(await outlivesLaterWord(store, member))) return false;
     return Boolean((await authorityOf(store)).roles.get(id)) === (standing === 'in');
   }
 

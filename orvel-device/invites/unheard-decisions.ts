@@ -1,7 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { signedByKey } from '../../sdk/crypto/signatures';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
-import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isEndOfInvite, isOver, isRemoval } from '../../sdk/data/groups/membership';
 import { isTakenBack } from '../../sdk/data/groups/membership-history';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
@@ -98,6 +98,22 @@ function findRemovalBeforeRole(
   const [adminId] = known.userIdsByKey.get(removal.signingKey) ?? [];
   if (!adminId || isBy(userId, removal) || isBy(ownUserId, removal)) return undefined;
   return { outcome: 'removed', userId, adminId, signedAt: own.signedAt };
+}
+
+/**
+ * Whether this device has heard of a later word that does not count any more, on the member or on whoever has signed their
+ * row. While it did, the row was not in force.
+ */
+export async function outlivesLaterWord(group: DataContext, member: GroupMember): Promise<boolean> {
+  const store = await trackedStoreOf(GroupMembers(group));
+  if (!store) return false;
+  const known = await MembershipVersions.of(store);
+  const signerIds = known.userIdsByKey.get(signedByKey(member) ?? '') ?? [];
+  for (const userId of new Set([member.userId, ...signerIds])) {
+    const { signedAt = 0 } = (await membershipOf(group, userId)) ?? {};
+    if (known.byUserId.get(userId)?.some((word) => word.signedAt > signedAt)) return true;
+  }
+  return false;
 }
 
 /** An app that is not in a group, or not as an Admin had chosen it, since others heard of that too late. */
