@@ -333,6 +333,7 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'laptop admits 40, laptop removes, meet bob+laptop, bob invites 40, dan accepts bob, ann opens 20',
       Writer,
     ],
+    ['ann admits 40, ann removes, bob opens 40, phone opens 40', None],
     // He may come back once he has left, and what he had before is over.
     ['ann invites 60, dan accepts ann, meet, dan leaves, ann opens 40', Writer],
     ['ann admits 60, meet, dan leaves, ann invites 20, ann revokes, ann admits 20', Reader],
@@ -342,6 +343,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Writer,
     ],
     // Nobody hears the answer to the invite of somebody who is no Admin any more.
+    [
+      'bob invites 40, ann invites 20, meet, dan declines ann, meet, ann lowers 20, ann waits 61',
+      None,
+    ],
     ['bob invites 20, meet, ann lowers 20, ann waits 59', Reader],
     ['bob invites 20, meet, ann lowers 20, ann waits 61', None],
     ['bob invites 20, dan accepts bob, meet, ann lowers 20, ann waits 61', Reader],

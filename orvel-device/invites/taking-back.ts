@@ -1,8 +1,15 @@
 import type { UserContext } from '../../sdk/context/user-context';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { endOfInvite, isEndOfInvite, isOver, isRemoval } from '../../sdk/data/groups/membership';
+import {
+  endOfInvite,
+  isAfterRemoval,
+  isEndOfInvite,
+  isOver,
+  isRemoval,
+} from '../../sdk/data/groups/membership';
 import {
   isTakenBack,
   type MembershipHistory,
@@ -25,6 +32,7 @@ import { trackedStoreOf } from '../store/past-versions';
 import { USERS_TABLE } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
+import { Memberships } from '../sync/apply/memberships';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
 import { hasAccepted, isDirectByUser } from './invite-rows';
@@ -192,14 +200,18 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
 async function settleEndedInvitesTo(groupId: string, context: InviteContext): Promise<void> {
   const { rows, userContext } = context;
   if (!(await findOwnGroup(userContext, groupId))) return;
-  const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
+  const group = userContext.getDataContext(groupId);
+  const store = await trackedStoreOf(GroupMembers(group));
   const { roles, signersByKey } = await getGroupAuthority(userContext, groupId);
   if (!store || (roles.get(userContext.userId) ?? 0) < GroupMemberRole.Admin) return;
   const admins = [...signersByKey].filter(
     ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
   );
   const me = await userContext.getMe();
-  const adminKeys = new Set(admins.map(([key]) => key).filter((key) => key !== me?.publicKey));
+  // That of an Admin who has left counts on until others have signed for it.
+  const { leaders } = await Memberships.of({ dataContext: group, store }, []);
+  const leading = [...leaders].filter(([, role]) => role >= GroupMemberRole.Admin);
+  const adminKeys = new Set([...admins, ...leading].map(([key]) => key));
   // The user may have approved them on another device, of which the one that refused had yet to hear.
   const refused = await rows.table.list({
     groupId,
@@ -220,7 +232,7 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   });
   const admittedByUserId = groupBy(admitted, ({ counterpart }) => counterpart?.userId);
   const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
-  const known = [...admins.map(([key]) => key), ...answers].join();
+  const known = [...adminKeys, ...answers].join();
   const before = latestLooks.get(store);
   const settled = before?.known === known ? before.settled : new WeakSet();
   latestLooks.set(store, { known, settled });
@@ -229,10 +241,13 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
     const invites = [...(invitesByUserId.get(userId) ?? [])];
     for (const request of admittedByUserId.get(userId) ?? []) {
+      const isLeave = (word: SignedVersion) => word.signingKey === request.counterpart?.publicKey;
+      const isByAdmin = (word: SignedVersion) => adminKeys.has(word.signingKey) && !isLeave(word);
       const said = memberships.historyOf(userId);
-      if (await sayAgainBeforeLink(context, request, said, store)) continue;
+      const heeded = said.filter((word) => isByAdmin(word) || isLeave(word));
+      if (await sayAgainBeforeLink(context, request, heeded, store)) continue;
       const byOthers = versions.filter(
-        ({ grantedKey, signingKey }) => adminKeys.has(signingKey) && signingKey !== grantedKey,
+        (word) => isByAdmin(word) && word.signingKey !== me?.publicKey,
       );
       if (!isOverruled(request, byOthers, store)) continue;
       const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
@@ -254,13 +269,14 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   }
 }
 
-/** Whether the user has only signed for somebody whom another Admin had invited, who is none any more. */
+/** Whether the user may only have signed for somebody whom another Admin had invited, who is none any more. */
 function isOnOthersInvite(
   { isHere, member, own, standing }: KnownMembership,
   versions: readonly SignedVersion[],
 ): boolean {
   if (isHere || isOver(member) || !own || own !== standing) return false;
-  return versions.some((version) => !isOver(version) && isRenewalOf(version, own.version));
+  const ownKey = signedByKey(member);
+  return versions.some((version) => !isOver(version) && version.signingKey !== ownKey);
 }
 
 /**
@@ -304,13 +320,13 @@ function isOverruled(
   });
 }
 
-/** Whether somebody has let the person in again after the removal, or they were removed or have left after the grant. */
+/** Whether somebody who knew of the removal has let the person in again, or they were removed or have left after the grant. */
 function isUndoneBy(others: readonly SignedVersion[], word: SignedVersion): boolean {
   return others.some(
     (other) =>
       other.signingKey !== word.signingKey &&
       other.signedAt > word.signedAt &&
-      (isOver(word) ? !isOver(other) : isRemoval(other)),
+      (isOver(word) ? !isOver(other) && isAfterRemoval(other) : isRemoval(other)),
   );
 }
 

@@ -209,10 +209,11 @@ export async function settleOthers(
     await pause();
     await members.signAndSave(row, { writtenAt: timeOfLettingInAgain(row), isSettled: true });
   }
-  for (const { grant, row } of remove ? [] : changes.removed) {
+  for (const { grant, isOut, row } of remove ? [] : changes.others) {
     await pause();
-    // No more than that: they may have dated it before others led.
-    const role = Math.min(grant.role, GroupMemberRole.Writer) as GroupMemberRole;
+    // No more than that for whoever is out: they may have dated it before others led.
+    const most = isOut ? GroupMemberRole.Writer : grant.role;
+    const role = Math.min(grant.role, most) as GroupMemberRole;
     await members.signBeneath(row, { role, publicKey: grant.key }, timeOfTakingBack(grant));
   }
   if (going.length > 0) {

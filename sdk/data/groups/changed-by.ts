@@ -37,10 +37,11 @@ export interface ChangedMember {
 type MembershipsByUserId = ReadonlyMap<string, Membership>;
 type Said = Pick<MembershipVersion, 'deleted' | 'role' | 'signedAt'>;
 
-/** Somebody whom those who go had let in, and others have removed since. If that falls, they are a member again. */
-export interface RemovedMember {
+/** Somebody whom those who go had let in, and of whom others have said more since. If that falls, the grant counts again. */
+export interface GuestOfOthers {
   readonly row: GroupMember;
   readonly grant: MembershipVersion;
+  readonly isOut: boolean;
 }
 
 interface FoundMember extends ChangedMember {
@@ -61,8 +62,8 @@ export interface Settlement {
 
 export interface Changes {
   readonly members: readonly ChangedMember[];
-  readonly removed: readonly RemovedMember[];
-  /** What the user has said of guests of those who go. That may only tell what an invite in vain had left of their word. */
+  readonly others: readonly GuestOfOthers[];
+  /** The same by the user's own word. That may only tell what an invite in vain had left of it. */
   readonly resting: readonly GroupMember[];
   /** The keys of those who would lose the say of an Admin, the one whose role changes among them. */
   readonly formerLeaders: readonly string[];
@@ -89,7 +90,7 @@ export async function changesFor(
   let signedAt = forecast.say(change, settlement.signedAt);
   const settled: ChangedMember[] = [];
   for (;;) {
-    const { endsOwnRole, found, removed, resting } = await forecast.compare();
+    const { endsOwnRole, found, others, resting } = await forecast.compare();
     const pending = found.filter(({ altersLeaders }) => altersLeaders);
     if (pending.length === 0) {
       const latest = forecast.latestWordOn(change.userId);
@@ -100,7 +101,7 @@ export async function changesFor(
       }
       const members = [...settled, ...found];
       const formerLeaders = forecast.formerLeaders();
-      return { members, removed, resting, endsOwnRole, formerLeaders, signedAt };
+      return { members, others, resting, endsOwnRole, formerLeaders, signedAt };
     }
     // What the user says of these decides in turn about what they have said. First come those who rest on none of the others.
     const keys = new Set(pending.map(({ key }) => key));
@@ -233,14 +234,14 @@ class Forecast {
 
   /** Finds everybody else whose role rests on other words then. */
   async compare(): Promise<
-    Pick<Changes, 'endsOwnRole' | 'removed' | 'resting'> & { found: FoundMember[] }
+    Pick<Changes, 'endsOwnRole' | 'others' | 'resting'> & { found: FoundMember[] }
   > {
     const later = new Map([...this.#versionsByUserId, ...this.#laterByUserId]);
     this.#laterLeaders = this.#leadersBy(later);
     this.#leaderKeys ??= this.#keys.ofLeaders(this.#leaders);
     const laterLeaderKeys = this.#keys.ofLeaders(this.#laterLeaders);
     const found: FoundMember[] = [];
-    const removed: RemovedMember[] = [];
+    const others: GuestOfOthers[] = [];
     const resting: GroupMember[] = [];
     let endsOwnRole = false;
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
@@ -272,15 +273,13 @@ class Forecast {
         found.push(this.#changed(row, key, before, left, isLasting));
         continue;
       }
-      const grant = counted.findLast((word) => !isOver(word));
-      const isByOthers = ![before?.key, this.#ownKey].includes(before?.signingKey);
-      const hasFallen = !!grant && grant !== before && !countedLater.includes(grant);
-      if (isByOthers && hasFallen && grant.key !== grant.signingKey) removed.push({ row, grant });
-      const isOwn = before && !isOver(before) && before.signingKey === this.#ownKey;
-      const fallen = counted.filter((word) => !countedLater.includes(word));
-      if (isOwn && fallen.some((word) => !isOver(word))) resting.push(row);
+      const grant = counted.findLast((word) => !isOver(word) && word !== before);
+      const hasFallen = grant && !countedLater.includes(grant) && grant.key !== grant.signingKey;
+      if (!hasFallen || !before || before.signingKey === before.key) continue;
+      if (before.signingKey !== this.#ownKey) others.push({ row, grant, isOut: isOver(before) });
+      else if (!isOver(before)) resting.push(row);
     }
-    return { found: [...found, ...(await this.#findUnseen())], removed, resting, endsOwnRole };
+    return { found: [...found, ...(await this.#findUnseen())], others, resting, endsOwnRole };
   }
 
   /**
