@@ -3,7 +3,7 @@ import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { isAfterRemoval, isOver } from '../../sdk/data/groups/membership';
 import type { Word } from '../../sdk/data/groups/membership-history';
 import type { Invite } from '../../sdk/data/invites';
-import { timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
+import { timeOfKeepingGuest, timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
 import { stampSignAndSave } from '../../sdk/data/signing/signed-save';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import type { InviteContext } from './invite-context';
@@ -145,6 +145,12 @@ export function isGrantOf({ createdAt }: Invite, grant: Word): boolean {
 export function isInPlaceOf({ createdAt }: Invite, grant: Word): boolean {
   const latest = timeOfLettingInAgain({ signedAt: createdAt.getTime() }) + SIGNED_AGAIN_MS;
   return timeOf(grant) >= createdAt.getTime() + SIGNED_AGAIN_MS && timeOf(grant) < latest;
+}
+
+/** Whether it was signed for a guest of another Admin, whom that invite had offered a role as well. */
+export function isKeptBesides({ createdAt }: Invite, grant: Word): boolean {
+  const keptAt = timeOfKeepingGuest({ signedAt: createdAt.getTime() });
+  return Math.abs(timeOf(grant) - keptAt) < SIGNED_AGAIN_MS;
 }
 
 function timeOf({ version: { signedAt = 0 } }: Word): number {

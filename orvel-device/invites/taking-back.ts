@@ -40,6 +40,7 @@ import { type KnownMembership, readMembership, wasReadFromSince } from './known-
 import {
   isGrantOf,
   isInPlaceOf,
+  isKeptBesides,
   latestByLink,
   letInAgain,
   removeAgain,
@@ -79,7 +80,7 @@ export async function withdrawGrant(
   const isDecidedSince =
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
     !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
-  if (isDecidedSince && givenBefore) return;
+  if (isDecidedSince && (givenBefore || isKeptBesides(invite, own))) return;
   await takeBackAlone(context, known, others.filter(isDirectByUser));
 }
 
@@ -271,10 +272,11 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
 
 /** Whether the user may only have signed for somebody whom another Admin had invited, who is none any more. */
 function isOnOthersInvite(
-  { isHere, member, own, standing }: KnownMembership,
+  { history, isHere, member, own, standing }: KnownMembership,
   versions: readonly SignedVersion[],
 ): boolean {
   if (isHere || isOver(member) || !own || own !== standing) return false;
+  if (history.givenBeside(own.signer)) return false;
   const ownKey = signedByKey(member);
   return versions.some((version) => !isOver(version) && version.signingKey !== ownKey);
 }

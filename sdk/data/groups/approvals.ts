@@ -13,7 +13,7 @@ import { endUpdatesBy } from '../packages/end-updates';
 import { keepLimitsBy } from '../packages/kept-limits';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import { timeOfChangeTo, timeOfLettingInAgain, timeOfTakingBack } from '../signing/signed-after';
+import { timeOfChangeTo, timeOfKeepingGuest, timeOfTakingBack } from '../signing/signed-after';
 import { type Changes, changesFor, type Settlement } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
 import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
@@ -207,7 +207,7 @@ export async function settleOthers(
   }
   for (const row of remove ? [] : changes.resting) {
     await pause();
-    await members.signAndSave(row, { writtenAt: timeOfLettingInAgain(row), isSettled: true });
+    await members.signAndSave(row, { writtenAt: timeOfKeepingGuest(row), isSettled: true });
   }
   for (const { grant, isOut, row } of remove ? [] : changes.others) {
     await pause();

@@ -14,6 +14,8 @@ const SIGNED_AFTER_MS = {
   givenBack: 50,
   /** For what the user had given by another invite than that. It is a grant like the one that it repeats. */
   letInAgain: 400,
+  /** For the user's own word on a guest of an Admin who is none any more: the guest stays, whatever comes of an invite. */
+  keptGuest: 450,
   /** For a removal that the program signs again. It comes before any change of what it ends. */
   renewedRemoval: 500,
   /**
@@ -64,6 +66,10 @@ export function timeOfGivingBack({ signedAt = 0 }: Signed): number {
 
 export function timeOfLettingInAgain({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.letInAgain;
+}
+
+export function timeOfKeepingGuest({ signedAt = 0 }: Signed): number {
+  return signedAt + SIGNED_AFTER_MS.keptGuest;
 }
 
 /**
