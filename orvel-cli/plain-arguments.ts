@@ -1,4 +1,5 @@
 import { type Field, FieldType } from '../sdk/orm/types';
+import { dateFromText } from '../sdk/util/date-text';
 import { isPlainObject } from '../sdk/util/plain-object';
 import { fromJSON } from '../sdk/util/serial-json';
 
@@ -33,8 +34,8 @@ function readValue({ type, fields }: Field, value: unknown): unknown {
     return bytes.toString('base64') === value ? bytes : value;
   }
   if (type !== FieldType.Date) return value;
-  const date = new Date(value);
-  return Number.isNaN(date.getTime()) ? value : date;
+  const date = dateFromText(value);
+  return date && !Number.isNaN(date.getTime()) ? date : value;
 }
 
 function readTaggedTexts(value: unknown): unknown {

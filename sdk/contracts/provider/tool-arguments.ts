@@ -3,6 +3,7 @@ import { fieldsToArgumentsSchema } from '../../orm/schema/field-schemas';
 import { withoutEmptyFields } from '../../orm/schema/fields';
 import { type RowValidator, rowValidator } from '../../orm/schema/row-validator';
 import { type Field, FieldType } from '../../orm/types';
+import { dateFromText } from '../../util/date-text';
 import { isPlainObject } from '../../util/plain-object';
 
 const validatorsByFields = new WeakMap<readonly Field[], RowValidator>();
@@ -30,12 +31,14 @@ export function checkRecord(
   if (!isPlainObject(record)) throw refusal('input must be an object');
 
   const copy = withoutEmptyFields(fields, { ...record });
+  const yearless = pathsOfYearlessDates(fields, copy);
+  if (yearless.length > 0) {
+    throw refusal(yearless.map((path) => `${path}: The date needs a year`).join('; '));
+  }
   for (const { name, type, isArray } of fields) {
     const value = copy[name];
     if (type !== FieldType.Date || isArray || typeof value !== 'string') continue;
-    const date = new Date(value);
-    if (lacksYear(value, date)) throw refusal(`${name}: The date needs a year`);
-    copy[name] = date;
+    copy[name] = dateFromText(value);
   }
 
   try {
@@ -51,10 +54,21 @@ export function checkRecord(
   }
 }
 
-/** Such as "31 December", which would be taken for a day of 2001. */
-function lacksYear(text: string, date: Date): boolean {
-  const withoutTime = text.replace(/\d+(:\d+)+/g, '');
-  return date.getFullYear() === 2001 && !/\d{4}|\b01\b/.test(withoutTime);
+/** Also in lists and nested records, which a tool gets as they are, and would read as days of 2001. */
+function pathsOfYearlessDates(fields: readonly Field[], record: Record<string, unknown>): string[] {
+  return fields.flatMap(({ name, type, fields: members }) => {
+    if (type !== FieldType.Date && !members) return [];
+    const value = record[name];
+    const isList = Array.isArray(value);
+    return (isList ? value : [value]).flatMap((item: unknown, index) => {
+      const path = isList ? `${name}.${index}` : name;
+      if (members && isPlainObject(item)) {
+        return pathsOfYearlessDates(members, item).map((inner) => `${path}.${inner}`);
+      }
+      const isYearless = type === FieldType.Date && typeof item === 'string' && !dateFromText(item);
+      return isYearless ? [path] : [];
+    });
+  });
 }
 
 function validatorOf(fields: readonly Field[]): RowValidator {

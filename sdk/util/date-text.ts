@@ -1,0 +1,15 @@
+/**
+ * Reads what people and agents write as a date, such as "31 December 2026". Answers `undefined` if only the year is
+ * missing, where JavaScript would take 2001, and an invalid date if the text is none at all.
+ */
+export function dateFromText(text: string): Date | undefined {
+  const date = new Date(text);
+  if (Number.isNaN(date.getTime())) return date;
+  const lacksYear = takesYear(text) || takesYear(`${text} 1`); // a lone "3" is the first of March
+  return lacksYear ? undefined : date;
+}
+
+/** A year that is added to a text changes its date only where it had none. */
+function takesYear(text: string): boolean {
+  return Date.parse(`${text} 2004`) > Date.parse(`${text} 2000`);
+}
