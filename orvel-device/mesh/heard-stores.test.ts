@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
 import { Devices } from '../../sdk/data/devices/devices';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
@@ -18,6 +17,7 @@ import {
   openPerson,
   signedMembership,
 } from '../../test/support/people';
+import { holdSteadyClock } from '../../test/support/process-clock';
 import type { SyncLink } from '../sync/types';
 import { HeardStores } from './heard-stores';
 
@@ -72,11 +72,12 @@ test('a store is heard once another device has been read, to the end, since the 
   assert.deepEqual([await heard.has([userId]), told], [true, [userId]]);
   assert.equal(await heard.has([userId], -1), false, 'not so recently');
 
-  await delay(5);
-  const awakeMs = heard.awakeMs;
+  const clock = holdSteadyClock(t);
+  clock.pass(5);
+  assert.ok(heard.awakeMs >= 5);
   resumed.notify();
   assert.equal(await heard.has([userId]), false);
-  assert.ok(heard.awakeMs < awakeMs);
+  assert.equal(heard.awakeMs, 0);
 });
 
 test('of a group that was put away, nothing is heard until it is read again', async (t) => {

@@ -1,5 +1,6 @@
 import '../../sdk/index';
 import assert from 'node:assert/strict';
+import { statSync } from 'node:fs';
 import { after, mock, test } from 'node:test';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { getUserContext } from '../../sdk/context/current';
@@ -9,6 +10,7 @@ import { newid } from '../../sdk/util/ids';
 import type { DataExplorerApi } from '../../shared/data-explorer';
 import { BRIDGE_CHANNELS } from '../../shared/desktop-bridge';
 import { TEST_DB_SECRET } from '../../test/support/database';
+import { eventually } from '../../test/support/eventually';
 import { FakeWindow, installFakeDesktop } from '../../test/support/fake-desktop';
 import { freePort } from '../../test/support/free-port';
 import { NOTES } from '../../test/support/notes-table';
@@ -115,17 +117,23 @@ test('a query that never ends is stopped, and the store is written meanwhile', a
 
 test('a write that never ends is undone, while reads go on and other writes wait', async (t) => {
   await ask('executeQuery', 'CREATE TABLE counted (n)', true);
-  const started = deferred<void>();
-  t.mock.method(Object(database), 'execBounded', (sql: string) => {
-    setTimeout(started.resolve, 500);
-    return execBounded.call(database, sql, 2000);
-  });
+  // Its time is up when the test says so.
+  const { setTimeout } = globalThis;
+  const timeout = deferred<() => void>();
+  t.mock.method(globalThis, 'setTimeout', ((end: () => void, delayMs?: number) => {
+    if (delayMs === PATIENCE_MS) timeout.resolve(end);
+    return setTimeout(end, delayMs);
+  }) as typeof setTimeout);
+  const logSize = () => statSync(`${storeFilePath(userContext.userId)}-wal`).size;
+  const sizeBefore = logSize();
   const endless = `${NUMBERS} INSERT INTO counted SELECT n FROM numbers`;
-  const stopped = assert.rejects(ask('executeQuery', endless, true), /timed out after 2 seconds/);
-  await started.promise;
+  const stopped = assert.rejects(ask('executeQuery', endless, true), /timed out after 600 seconds/);
+  const timeOut = await timeout.promise;
+  await eventually(() => assert.ok(logSize() > sizeBefore, 'it has written'));
   const noteId = newid();
   const saved = peerCommands.save({ noteId, title: 'meanwhile' });
   assert.equal(await peerCommands.count(), 3);
+  timeOut();
   await Promise.all([stopped, saved]);
   assert.deepEqual(await rowsOf('SELECT count(*) FROM counted'), [[0]]);
   assert.equal((await peerCommands.get(noteId))?.title, 'meanwhile');

@@ -250,13 +250,24 @@ test('on one device: refusals, paging, actions, and a summary that follows time 
 
   await tools.notify({ level: 'priority', title: 'Tea' });
   const published = await watch('summary');
-  const snooze = { action: 'snooze', all: true, snoozeMinutes: 0.02 } as const;
-  assert.deepEqual(await tools.actOnNotifications(snooze), { updated: 1 });
-  await peer.call('setNotificationSettings', { pausedUntil: Date.now() + 2000 });
-  await eventually(async () => {
-    const states = (await published()).map(({ ringing, paused }) => `${ringing.length} ${paused}`);
-    assert.match(states.join(), /0 false.*true.*1 false$/);
-  });
+  const untilPublished = (pattern: RegExp) =>
+    eventually(async () => {
+      const states = (await published()).map((one) => `${one.ringing.length} ${one.paused}`);
+      assert.match(states.join(), pattern);
+    });
+  const notificationIds = [(await rowsOf(peer))[0]!.notificationId];
+  const snoozeFor = (snoozeMinutes: number) =>
+    tools.actOnNotifications({ action: 'snooze', notificationIds, snoozeMinutes });
+  const pauseFor = (ms: number) =>
+    peer.call('setNotificationSettings', { pausedUntil: Date.now() + ms });
+  // Both last until they have been seen, and only then end soon.
+  assert.deepEqual(await snoozeFor(60), { updated: 1 });
+  await untilPublished(/0 false$/);
+  await pauseFor(3_600_000);
+  await untilPublished(/0 false.*true$/);
+  await snoozeFor(0.02);
+  await pauseFor(2000);
+  await untilPublished(/true.*1 false$/);
 
   await tools.actOnNotifications({ action: 'snooze', all: true });
   const [tea] = await rowsOf(peer);

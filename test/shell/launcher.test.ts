@@ -111,7 +111,11 @@ test('a resting finger opens the menu and not the app; a moving one opens nothin
       touchPoints: dx === undefined ? [] : [{ x: x + 20 + dx, y: y + 20 }],
     });
 
+  // Held, so that the finger moves in time on a slow machine, too.
+  await page.clock.install();
+  await eventually(() => page.clock.pauseAt(Date.now() + 1000));
   await Promise.all([touch('touchStart', 0), touch('touchMove', 30)]);
+  await page.clock.resume();
   await page.waitForTimeout(700);
   await touch('touchEnd');
   assert.equal(await menu.count(), 0);
