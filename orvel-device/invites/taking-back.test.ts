@@ -343,7 +343,6 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Writer,
     ],
     ['bob invites 40, dan accepts bob, ann invites 40, meet, ann lowers 20, ann revokes', Writer],
-    ['bob invites 60, meet, ann gives 40, ann waits 61', Writer],
     // Nobody hears the answer to the invite of somebody who is no Admin any more.
     [
       'bob invites 40, ann invites 20, meet, dan declines ann, meet, ann lowers 20, ann waits 61',

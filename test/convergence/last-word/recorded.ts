@@ -22,4 +22,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'recovery 1 4 0 835, meet 57600 5 0 625, recovery 86400 3 0 285',
   'in which that one comes to light weeks later, on a device that has lost its personal store':
     'recovery 60 5 0 386, meet 120 1 2 369, loss 60 0 2 693, meet 1440 5 0 9, meet 28800 0 2 79, recovery 57600 3 0 394',
+  'who has yet to come, and is given another role long after the invite':
+    'role 2 3 4 417, meet 3 0 2 94, meet 57600 5 5 486, role 57600 0 0 483',
 };
