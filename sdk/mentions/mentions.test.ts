@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { cutBetweenMentions } from './cut';
 import { mentionKindFilterMatches } from './kinds';
 import { formatMentionLink, mentionUrl, parseMentionLink, parseMentionUrl } from './links';
 import { mentionPreviewText } from './preview';
@@ -45,6 +46,21 @@ test('a preview keeps only the words, and never half a character', () => {
     ['ab 😀😀', 'ab…', 5],
   ];
   for (const [text, preview, max] of cases) assert.equal(mentionPreviewText(text, max), preview);
+});
+
+test('a cut leaves out a mention that it would split, and nothing else', () => {
+  const link = formatMentionLink({ kind: 'user', id: 'é'.repeat(200), label: 'Di [1] <b>' });
+  for (const mention of [link, `<@user:Di_B:${'a'.repeat(25)}>`]) {
+    const text = `[ ] a < b \\\\${mention} and ${mention}`;
+    const start = text.indexOf(mention);
+    const end = start + mention.length;
+    for (let length = 0; length < end + 5; length++) {
+      const isSplit = length > start && length < end;
+      assert.equal(cutBetweenMentions(text, length), text.slice(0, isSplit ? start : length));
+    }
+  }
+  const many = Array.from({ length: 30 }, () => `[Di](orvel://user/${'a'.repeat(25)})`).join(' ');
+  assert.match(mentionPreviewText(many), /^(Di ?)+$/);
 });
 
 test('typed kinds match in the plural, and only declared triggers join the built-in ones', () => {

@@ -1,4 +1,5 @@
 import { cutText } from '../util/text';
+import { cutBetweenMentions } from './cut';
 import { mentionLinkRegex, unescapeMentionLabel } from './links';
 import { mentionRegex } from './tokens';
 
@@ -14,7 +15,7 @@ const ITALICS = /(?<![\w\\])\*(?=\S)([^*\n]*[^\s*\\])\*(?!\w)/g;
 /** The words of a markdown text on one line, at most `max` characters long. */
 export function mentionPreviewText(text: string, max = MENTION_PREVIEW_MAX): string {
   // Cut first, so that a long document costs no more than a short one.
-  const unmarked = cutText(text, 4 * max)
+  const unmarked = cutBetweenMentions(text, 4 * max)
     .replace(mentionLinkRegex('g'), (_link, label: string) => unescapeMentionLabel(label))
     .replace(mentionRegex(), (_token, _kind, name: string) => name.replaceAll('_', ' '))
     .replace(LINK_OR_IMAGE, '$1')

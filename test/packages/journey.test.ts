@@ -7,6 +7,7 @@ import { after, test } from 'node:test';
 import { buildPackage } from '../../orvel-package/build/build-package';
 import type { PackageDetails } from '../../sdk/contracts/system/packages-shape';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
 import { type App, startApp } from '../support/app';
 import { authorEnvironment, editFile } from '../support/author-host';
 import { eventually } from '../support/eventually';
@@ -228,7 +229,7 @@ test('an app that lacks a contract waits, and starts by itself once its provider
   await ann.host.call(
     'storePackage',
     { provides: [maps], consumes: [consuming(storage)] },
-    { name: 'Atlas', description: 'Every road there is' },
+    { name: 'Atlas', description: `Every [road](orvel://road/${newid()}) there **is**` },
   );
   const needing = `pkg.consumes(contractRef('${maps.contractId}', 1)); pkg.provides(`;
   editFile(join(folder, 'package.json'), '"0.0.1"', '"0.0.2"');

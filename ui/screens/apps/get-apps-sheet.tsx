@@ -1,6 +1,6 @@
 import { type RefObject, useId, useRef, useState } from 'react';
 import type { PackageToAdd } from '../../../sdk/contracts/system/packages-shape';
-import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
+import { summarized } from '../../base/abridged';
 import { classNames } from '../../base/class-names';
 import { useTool } from '../../base/hooks/use-tool';
 import { ErrorAlert } from '../../components/error-alert';
@@ -136,7 +136,7 @@ function SheetRow({ item, doneText, canAdd, onAdd }: SheetRowProps) {
     >
       <div className="orvel-get-apps-desc">
         {display.noScreen && <span className="orvel-get-apps-tag">No screen</span>}
-        {abridged(item.description ?? '', SUMMARY_MAX_LENGTH)}
+        {summarized(item.description)}
       </div>
       {adding.result && (
         <div className="orvel-get-apps-warning" role="status">

@@ -1,7 +1,7 @@
 import { type Tool, Tools } from '../../../sdk/data/tools/tools';
+import { cutBetweenMentions } from '../../../sdk/mentions/cut';
 import { getIconClassName } from '../../../sdk/orm/table/table';
 import type { DataFilter } from '../../../sdk/orm/types';
-import { cutText } from '../../../sdk/util/text';
 import { ListScreen } from '../../components/lists/list-screen';
 import { RecordRow } from '../records/record-row';
 
@@ -34,5 +34,7 @@ function matchingName(text: string): DataFilter {
 
 function excerptOf({ usageDescription, detailedDescription }: Tool): string {
   const whole = [usageDescription, detailedDescription].filter(Boolean).join('\n\n---\n\n');
-  return whole.length > EXCERPT_MAX_LENGTH ? `${cutText(whole, EXCERPT_MAX_LENGTH)}...` : whole;
+  return whole.length > EXCERPT_MAX_LENGTH
+    ? `${cutBetweenMentions(whole, EXCERPT_MAX_LENGTH)}...`
+    : whole;
 }

@@ -6,7 +6,7 @@ import type {
 import { missingContractLabel } from '../../../../sdk/package-loading/requirements';
 import type { PackageRuntimeStatus } from '../../../../sdk/package-loading/runtime-state';
 import { joinNames } from '../../../../sdk/util/text';
-import { abridged, SUMMARY_MAX_LENGTH } from '../../../base/abridged';
+import { summarized } from '../../../base/abridged';
 import { useTool } from '../../../base/hooks/use-tool';
 import { packagesContract } from '../../../clients/packages';
 import { Icon } from '../../../components/icon';
@@ -164,8 +164,4 @@ function AddRow({ entry, groupLabel, canAdd, onAttempt }: { entry: PackageToAdd 
       )}
     </OfferRow>
   );
-}
-
-function summarized(description = ''): string {
-  return abridged(description, SUMMARY_MAX_LENGTH);
 }
