@@ -259,6 +259,8 @@ test('a device whose key was rotated elsewhere offers to sign out, and asks firs
   const code = formatPairingCode(1, generatePairingWords());
   await assert.rejects(identity.startSource({ code }), /holds an old key/);
   await signing.press('Sign out and pair again');
+  await ada.page.getByRole('alertdialog').waitFor();
+  assert.ok(await ada.page.locator('button', { hasText: 'Sign out and pair' }).isEnabled());
   await answerMessageBox(ada.page, 'Cancel');
   assert.ok(await ada.host.call('record'));
   await signing.press('Sign out and pair again');

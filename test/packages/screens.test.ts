@@ -16,7 +16,11 @@ const app = await startApp({ env: { PATH: [programs, process.env.PATH].join(deli
 after(() => app.stop());
 const { page } = app;
 let pressed: BoxButton = 'OK';
-const boxes = acceptMessageBoxes(page, () => pressed);
+let busyWhileAsked: string[] = [];
+const boxes = acceptMessageBoxes(page, async () => {
+  busyWhileAsked = await page.locator('button:has(.spinner-border)').allTextContents();
+  return pressed;
+});
 
 const credential = { ref: 'api', secretVar: 'KEY', header: 'X-Key', format: '{secret}' };
 const network = { allowedHosts: ['api.example.org'], credentials: [credential] };
@@ -216,14 +220,16 @@ test('a waiting app shows the chain of what it lacks, and a provider can be turn
 
 test('the user is told what an app outside the sandbox could do before it runs', async () => {
   const build: TestBuild = { provides: [providedContract('All')], executionMode: 'privileged' };
+  const description = `Ask [Di](orvel://user/${newid()}) **first**`;
   const almanac = await app.host.call('storePackage', {}, { name: 'Star Almanac' });
-  await app.host.call('storePackage', build, { name: 'Butler' }, groupId);
+  await app.host.call('storePackage', build, { name: 'Butler', description }, groupId);
   await app.host.call('storeVersion', almanac.packageId, { ...build, version: '2.0.0' });
 
   for (const answer of ['Cancel', 'OK'] as const) {
     pressed = answer;
     await app.goTo('');
     await app.button(/^Get apps/).click();
+    await app.see('Ask Di first');
     await app.button('Add Butler').click();
     assert.match(await boxes.next(), /^Butler could do all that you can on this computer/);
     if (answer === 'OK') await app.see(/^(Installed|Added)$/);
@@ -232,10 +238,19 @@ test('the user is told what an app outside the sandbox could do before it runs',
     await app.goTo('packages');
     await rowOf('Star Almanac').getByRole('button', { name: 'Update' }).click();
     assert.match(await boxes.next(), /^v2\.0\.0 could do all that you can on this computer/);
+    assert.deepEqual(busyWhileAsked, []);
     await rowOf('Star Almanac')
       .getByText(answer === 'OK' ? 'up to date' : 'v2.0.0 available')
       .waitFor();
     assert.equal(await rowOf('Butler').count(), answer === 'OK' ? 1 : 0);
+    if (answer === 'OK') continue;
+
+    await app.goTo(`packages/${almanac.packageId}`);
+    await page.getByRole('tab', { name: 'Versions' }).click();
+    await app.button('Activate').click();
+    assert.match(await boxes.next(), /^v2\.0\.0 could do all/);
+    assert.deepEqual(busyWhileAsked, []);
+    await app.until('document.activeElement.innerText', 'Activate');
   }
 });
 
@@ -266,6 +281,7 @@ test("an Admin hears what an update does to the members before it takes a group'
     await app.goTo('packages');
     await rowOf('Compass').getByRole('button', { name: 'Update' }).click();
     assert.match(await boxes.next(), /would stop for every member .* Go on\?$/);
+    assert.deepEqual(busyWhileAsked, []);
     await rowOf('Compass')
       .getByText(answer === 'OK' ? 'up to date' : 'v2.0.0 available')
       .waitFor();

@@ -14,13 +14,13 @@ export async function answerMessageBox(page: Page, button: BoxButton = 'OK'): Pr
 /** Closes each one as it comes. `next` gives their texts, each once, in order. */
 export function acceptMessageBoxes(
   page: Page,
-  choose: () => BoxButton = () => 'OK',
+  choose: () => BoxButton | Promise<BoxButton> = () => 'OK',
 ): { texts: string[]; next(): Promise<string> } {
   const texts: string[] = [];
   async function answerAll(): Promise<never> {
     for (;;) {
       const text = await readBox(page);
-      await pressInBox(page, choose());
+      await pressInBox(page, await choose());
       texts.push(text);
     }
   }

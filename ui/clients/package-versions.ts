@@ -98,33 +98,37 @@ export async function isGroupAdmin(): Promise<boolean> {
 export async function activatePackageVersion(
   packageId: string,
   version: PackageVersion,
+  askUser = ask,
 ): Promise<void> {
   const { packageVersionId, versionTag = 'dev' } = version;
-  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version))) return;
+  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version, askUser))) return;
   const prefs = await readPackagePrefs(packageId);
   const isForGroup =
     versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
   const scope = isForGroup ? 'group' : 'device';
-  await askingToLeaveSandbox((leaveSandbox) =>
-    packagesContract.tools.activatePackageVersion({
-      packageId,
-      packageVersionId,
-      scope,
-      leaveSandbox,
-    }),
+  await askingToLeaveSandbox(
+    (leaveSandbox) =>
+      packagesContract.tools.activatePackageVersion({
+        packageId,
+        packageVersionId,
+        scope,
+        leaveSandbox,
+      }),
+    askUser,
   );
 }
 
 /** Asks where the host takes a group's app out of its sandbox only for somebody who knows what that does. */
 export async function askingToLeaveSandbox<Result>(
   select: (leaveSandbox?: true) => Promise<Result>,
+  askUser = ask,
 ): Promise<Result | undefined> {
   try {
     return await select();
   } catch (error) {
     const question = questionOnLeavingSandbox(errorMessage(error));
     if (!question) throw error;
-    return (await ask(question)) ? select(true) : undefined;
+    return (await askUser(question)) ? select(true) : undefined;
   }
 }
 
@@ -132,19 +136,22 @@ export async function askingToLeaveSandbox<Result>(
  * Asks before something runs outside the sandbox. A group's does that only for those who have chosen it in their
  * personal store too.
  */
-export async function acceptsAllRights(what: string): Promise<boolean> {
+export async function acceptsAllRights(what: string, askUser = ask): Promise<boolean> {
   if ((await getDefaultDataContext()).groupId) return true;
-  return ask(
+  return askUser(
     `${what} could do all that you can on this computer, such as changing your files or running programs. Go on only if you trust the author.`,
   );
 }
 
 /** Asks nobody whose package is outside already. */
-async function mayLeaveSandbox(version: PackageVersion): Promise<boolean> {
+async function mayLeaveSandbox(version: PackageVersion, askUser: typeof ask): Promise<boolean> {
   if ((await getDefaultDataContext()).groupId || (await isSandboxed(version))) return true;
   const { state } = (await packagesContract.tools.getPackage({ packageId: version.packageId }))
     .package;
-  return state?.running?.executionMode === 'privileged' || acceptsAllRights(`v${version.version}`);
+  return (
+    state?.running?.executionMode === 'privileged' ||
+    acceptsAllRights(`v${version.version}`, askUser)
+  );
 }
 
 /** Of the version that runs, or else of the one that is chosen: it may be stopped for that very reason. */

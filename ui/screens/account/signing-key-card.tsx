@@ -2,7 +2,6 @@ import { useState } from 'react';
 import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away';
 import { useObservable } from '../../base/hooks/use-observable';
-import { ask } from '../../base/message-boxes';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { StatusAlert } from '../../components/status-alert';
 import {
@@ -74,7 +73,6 @@ export function SigningKeyCard() {
 }
 
 function RotatedAway({ newPublicKey, action }: { newPublicKey: string; action: CardAction }) {
-  const signOut: CardWork = async (tools) => (await ask(SIGN_OUT_QUESTION)) && tools.signOut();
   return (
     <StatusAlert tone="warning" className="mb-0">
       <p className="mb-2">
@@ -84,9 +82,10 @@ function RotatedAway({ newPublicKey, action }: { newPublicKey: string; action: C
       <CardButton
         action={action}
         step="sign-out"
-        work={signOut}
+        work={(tools) => tools.signOut()}
         label="Sign out and pair again"
         look="btn-warning"
+        question={SIGN_OUT_QUESTION}
       />
     </StatusAlert>
   );

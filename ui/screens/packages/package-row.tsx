@@ -4,6 +4,7 @@ import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { useObservable } from '../../base/hooks/use-observable';
+import { useQuestion } from '../../base/hooks/use-question';
 import { useTool } from '../../base/hooks/use-tool';
 import { activatePackageVersion, watchVersions } from '../../clients/package-versions';
 import { packagesContract } from '../../clients/packages';
@@ -29,6 +30,8 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
     [pkg],
   );
   const switching = useTool(alertingFailure, { onSuccess: (isDone) => isDone && onSwitched() });
+  const question = useQuestion();
+  const isBusy = switching.pending && !question.isAsked;
   const { groupReleasePv, latestDevPv } = status ?? {};
   const updatePv = status && !isDevVersion(status.activePv) ? status.newestPv : undefined;
 
@@ -77,10 +80,10 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
             label="Update"
             icon="bi-arrow-up-circle"
             look="orvel-apps-ghost"
-            isBusy={switching.pending}
+            isBusy={isBusy}
             onClick={() =>
               void switching.run('Failed to update', () =>
-                activatePackageVersion(packageId, updatePv),
+                activatePackageVersion(packageId, updatePv, question.ask),
               )
             }
           />
@@ -90,7 +93,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
             label="Use Release"
             icon="bi-box-seam"
             look="orvel-apps-ghost"
-            isBusy={switching.pending}
+            isBusy={isBusy}
             onClick={() => switchDevice()}
           />
         )}
@@ -99,7 +102,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
             label="Use Dev"
             icon="bi-code-slash"
             look="orvel-apps-ghost"
-            isBusy={switching.pending}
+            isBusy={isBusy}
             onClick={() => switchDevice(latestDevPv.packageVersionId)}
           />
         )}

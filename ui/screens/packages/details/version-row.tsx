@@ -9,6 +9,7 @@ import { type PackageVersion, PackageVersions } from '../../../../sdk/data/packa
 import { ageText } from '../../../base/age-text';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { classNames } from '../../../base/class-names';
+import { useQuestion } from '../../../base/hooks/use-question';
 import { useTool } from '../../../base/hooks/use-tool';
 import { ask } from '../../../base/message-boxes';
 import {
@@ -47,8 +48,9 @@ export function VersionRow({
 }: VersionRowProps) {
   const { packageId, packageVersionId } = pv;
   const pinning = useVersionAction('pin', onNote, () => pin(packageId));
+  const question = useQuestion();
   const activation = useVersionAction('activate', onNote, () =>
-    activatePackageVersion(packageId, pv),
+    activatePackageVersion(packageId, pv, question.ask),
   );
   const deletion = useVersionAction('delete', onNote, () => deleteVersion(pv));
   const promotion = useVersionAction('promote', onNote, promote);
@@ -100,7 +102,7 @@ export function VersionRow({
               label="Activate"
               icon="bi-play"
               look="orvel-apps-ghost"
-              isBusy={activation.pending}
+              isBusy={activation.pending && !question.isAsked}
               onClick={() => void activation.run()}
             />
             <ActionButton
