@@ -65,9 +65,8 @@ export async function readMembership(
     // Nobody signs again for their next key what was replaced before.
     const formerId = signerOfFormerKey(key);
     const roles = [leaders.get(key) ?? 0, formerId ? roleOfLeader(formerId) : 0];
-    return (
-      isSignedByUser(version, me) || hasLeft(version) || mayGrant(Math.max(...roles), version.role)
-    );
+    const isFarewell = hasLeft(version) && isForPresentKey(version);
+    return isSignedByUser(version, me) || isFarewell || mayGrant(Math.max(...roles), version.role);
   };
   const counted = versions.filter(
     (version) => isRightful(version) && (isOver(version) || isForPresentKey(version)),
