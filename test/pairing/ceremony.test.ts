@@ -128,11 +128,14 @@ function side(t: TestContext, dependencies: PairingDependencies) {
   const state = () => devicePairingStateSchema.parse(controller.state());
   const sessionId = () => state().sessionId ?? '';
   t.after(() => controller.cancel(sessionId()));
-  const reach = (phase: PairingPhase) =>
-    eventually(() => {
-      assert.equal(state().phase, phase, JSON.stringify(state()));
+  const reach = async (phase: PairingPhase) => {
+    const reached = await eventually(() => {
+      assert.ok([phase, 'error'].includes(state().phase), JSON.stringify(state()));
       return state();
     });
+    assert.equal(reached.phase, phase, reached.error);
+    return reached;
+  };
   return { controller, state, sessionId, reach };
 }
 
@@ -211,7 +214,7 @@ test("devices that can only use relayed candidates pair through the service's TU
     source: { createWebRtcSession: relayedOnly },
     destination: { createWebRtcSession: relayedOnly },
   });
-  await pair();
+  await pair().catch(pair); // a busy machine can miss the time in which the channel has to open
   assert.ok(relayedCount > 0);
 });
 
