@@ -3,13 +3,7 @@ import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import {
-  endOfInvite,
-  isAfterRemoval,
-  isEndOfInvite,
-  isOver,
-  isRemoval,
-} from '../../sdk/data/groups/membership';
+import { endOfInvite, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import {
   isTakenBack,
   type MembershipHistory,
@@ -29,10 +23,8 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { groupBy } from '../../sdk/util/group-by';
 import { trackedStoreOf } from '../store/past-versions';
-import { USERS_TABLE } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
-import { Memberships } from '../sync/apply/memberships';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
 import { hasAccepted, isDirectByUser } from './invite-rows';
@@ -48,6 +40,7 @@ import {
 } from './letting-in-again';
 import { timeOfSigning } from './lost-roles';
 import { findOwnGroup } from './membership';
+import { endOverruledRequests } from './overruled-links';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
 // others had given before it. That is dated just after the invite, and whatever others say since goes on standing.
@@ -185,7 +178,9 @@ function isLetInBy(other: Invite, invite: Invite, own: Word, removedAt: number):
   return !isGrantOf(invite, own);
 }
 
-/** Which memberships were right under these Admins, and by what people had answered. We look each minute. */
+const DAY_MS = 86_400_000;
+
+/** Which memberships were right on that day, under these Admins, and by what people had answered. We look each minute. */
 const latestLooks = new WeakMap<TrackedStore, { known: string; settled: WeakSet<object> }>();
 
 /** Goes on taking back invites that have come to nothing, as this device hears what others had said of the same people. */
@@ -208,11 +203,8 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   const admins = [...signersByKey].filter(
     ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
   );
-  const me = await userContext.getMe();
-  // That of an Admin who has left counts on until others have signed for it.
-  const { leaders } = await Memberships.of({ dataContext: group, store }, []);
-  const leading = [...leaders].filter(([, role]) => role >= GroupMemberRole.Admin);
-  const adminKeys = new Set([...admins, ...leading].map(([key]) => key));
+  const adminKeys = new Set(admins.map(([key]) => key));
+  const ownKey = (await userContext.getMe())?.publicKey;
   // The user may have approved them on another device, of which the one that refused had yet to hear.
   const refused = await rows.table.list({
     groupId,
@@ -233,40 +225,28 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   });
   const admittedByUserId = groupBy(admitted, ({ counterpart }) => counterpart?.userId);
   const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
-  const known = [...adminKeys, ...answers].join();
+  const today = Math.floor(Date.now() / DAY_MS); // some invites end without anybody's word
+  const known = [today, ...adminKeys, ...answers].join();
   const before = latestLooks.get(store);
   const settled = before?.known === known ? before.settled : new WeakSet();
   latestLooks.set(store, { known, settled });
-  const memberships = await MembershipVersions.of(store);
-  /** Answers whether only time can change that now. */
   const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
-    const invites = [...(invitesByUserId.get(userId) ?? [])];
-    for (const request of admittedByUserId.get(userId) ?? []) {
-      const isLeave = (word: SignedVersion) => word.signingKey === request.counterpart?.publicKey;
-      const isByAdmin = (word: SignedVersion) => adminKeys.has(word.signingKey) && !isLeave(word);
-      const said = memberships.historyOf(userId);
-      const heeded = said.filter((word) => isByAdmin(word) || isLeave(word));
-      if (await sayAgainBeforeLink(context, request, heeded, store)) continue;
-      const byOthers = versions.filter(
-        (word) => isByAdmin(word) && word.signingKey !== me?.publicKey,
-      );
-      if (!isOverruled(request, byOthers, store)) continue;
-      const revoked = await rows.change(request, { status: 'revoked' }, UNASKED);
-      invites.push({ ...revoked, createdAt: request.grantedAt! });
-    }
+    const requests = admittedByUserId.get(userId) ?? [];
+    const overruled = await endOverruledRequests(context, requests, { adminKeys, ownKey, store });
+    const invites = [...(invitesByUserId.get(userId) ?? []), ...overruled];
     // Thousands may have come by a link, and have one grant each.
-    if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return false;
+    if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return;
     const membership = await readMembership(userContext, groupId, userId);
-    if (!membership) return false;
+    if (!membership) return;
     await settle(context, membership, invites);
-    return isOnOthersInvite(membership, versions) && !(await endOthersInvite(context, membership));
+    if (isOnOthersInvite(membership, versions)) await endOthersInvite(context, membership);
   };
-  for (const [userId, versions] of [...memberships.byUserId]) {
+  for (const [userId, versions] of [...(await MembershipVersions.of(store)).byUserId]) {
     if (settled.has(versions)) continue;
-    const isPending = await settleMember(userId, versions).catch((error) =>
+    await settleMember(userId, versions).catch((error) =>
       console.error(`[invites] could not settle the invite of ${userId}`, error),
     );
-    if (!isPending) settled.add(versions);
+    settled.add(versions);
   }
 }
 
@@ -283,83 +263,17 @@ function isOnOthersInvite(
 
 /**
  * The answer goes to whoever has sent the invite, and may be a no. So it ends once nobody can accept it any more, unless
- * they have come by then. Answers whether there is nothing to wait for.
+ * they have come by then.
  */
 async function endOthersInvite(
   context: InviteContext,
   { member: { groupId, signedAt = 0, userId } }: KnownMembership,
-): Promise<boolean> {
+): Promise<void> {
   const overForMs = Date.now() - signedAt - INVITE_EXPIRY.groupMaxMs - INVITE_HISTORY_RETENTION_MS;
-  if (overForMs < 0) return false;
+  if (overForMs < 0) return;
   const stranded = await findStrandedGrant(context, groupId, userId);
-  if (!stranded) return true;
-  if (!(await context.heard.has([context.userContext.userId, groupId], overForMs))) return false;
-  await takeBack(stranded);
-  return true;
-}
-
-/**
- * An open link decides on nobody. So what another Admin had said before of somebody who came by it stands, once this device
- * has heard of that: a removal, a higher role, or a lower one in place of another. That is dated like what it changes. An
- * invite that they had yet to answer is no such word, as it may come to nothing.
- */
-function isOverruled(
-  { counterpart, createdAt, resolvedAt, role = GroupMemberRole.None }: Invite,
-  byOthers: readonly SignedVersion[],
-  { log }: TrackedStore,
-): boolean {
-  const letInAt = Number(resolvedAt);
-  return byOthers.some((word) => {
-    // A removal that was signed again for another's word, or for a new key, bears the date of the first.
-    const saidAt = isOver(word) ? word.signedAt : log.rowWasSignedAt(word.changeId);
-    const isLowered = word.role < role && log.wasSignedLaterThanDated(word);
-    const isRaised =
-      word.role > role &&
-      log.firstSignedAt(USERS_TABLE, counterpart?.userId ?? '') < createdAt.getTime();
-    const isRemoved = isRemoval(word) && !isUndoneBy(byOthers, word);
-    const isDecision = isOver(word) ? isRemoved : isRaised || isLowered;
-    return isDecision && saidAt < letInAt && log.signedRowCameAt(word.changeId) > letInAt;
-  });
-}
-
-/** Whether somebody who knew of the removal has let the person in again, or they were removed or have left after the grant. */
-function isUndoneBy(others: readonly SignedVersion[], word: SignedVersion): boolean {
-  return others.some(
-    (other) =>
-      other.signingKey !== word.signingKey &&
-      other.signedAt > word.signedAt &&
-      (isOver(word) ? !isOver(other) && isAfterRemoval(other) : isRemoval(other)),
-  );
-}
-
-/** The same for what the user had decided on another device, of which this one had yet to hear, and that grant has replaced. */
-async function sayAgainBeforeLink(
-  { rows, userContext }: InviteContext,
-  request: Invite,
-  said: readonly SignedVersion[],
-  { log }: TrackedStore,
-): Promise<boolean> {
-  const { counterpart, grantedAt, groupId = '', resolvedAt, role = GroupMemberRole.None } = request;
-  const letInAt = Number(resolvedAt);
-  const me = await userContext.getMe();
-  const saidAt = ({ changeId }: SignedVersion) => log.rowWasSignedAt(changeId);
-  const [latest] = said
-    .filter((word) => word.signingKey === me?.publicKey && word.signedAt !== Number(grantedAt))
-    .filter((word) => saidAt(word) < letInAt)
-    .sort((a, b) => saidAt(b) - saidAt(a));
-  if (!latest || !(isRemoval(latest) || (!isOver(latest) && latest.role > role))) return false;
-  if (isUndoneBy(said, latest)) return false;
-  const group = userContext.getDataContext(groupId);
-  const member = await membershipOf(group, counterpart?.userId ?? '');
-  if (!member || member.signedAt !== Number(grantedAt)) return false;
-  const members = GroupMembers(group);
-  if (isRemoval(latest)) await members.renewRemoval(member);
-  else {
-    const writtenAt = timeOfTakingBack(member);
-    await members.signAndSave({ ...member, role: latest.role }, { writtenAt, isSettled: true });
-  }
-  await rows.change(request, { status: 'revoked' }, UNASKED);
-  return true;
+  const storeIds = [context.userContext.userId, groupId];
+  if (stranded && (await context.heard.has(storeIds, overForMs))) await takeBack(stranded);
 }
 
 /** Whoever had a lower role before such a request has that again, unless somebody has given them another since. */

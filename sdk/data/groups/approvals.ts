@@ -212,8 +212,9 @@ export async function settleOthers(
   for (const { grant, isOut, row } of remove ? [] : changes.others) {
     await pause();
     // No more than that for whoever is out: they may have dated it before others led.
-    const most = isOut ? GroupMemberRole.Writer : grant.role;
-    const role = Math.min(grant.role, most) as GroupMemberRole;
+    const role = (
+      isOut ? Math.min(grant.role, GroupMemberRole.Writer) : grant.role
+    ) as GroupMemberRole;
     await members.signBeneath(row, { role, publicKey: grant.key }, timeOfTakingBack(grant));
   }
   if (going.length > 0) {
