@@ -244,6 +244,7 @@ test('the user is told what an app outside the sandbox could do before it runs',
       .waitFor();
     assert.equal(await rowOf('Butler').count(), answer === 'OK' ? 1 : 0);
     if (answer === 'OK') continue;
+    await app.until('document.activeElement.innerText', 'Update');
 
     await app.goTo(`packages/${almanac.packageId}`);
     await page.getByRole('tab', { name: 'Versions' }).click();

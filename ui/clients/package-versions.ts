@@ -94,19 +94,22 @@ export async function isGroupAdmin(): Promise<boolean> {
   }
 }
 
-/** For the whole group if an Admin chooses a release and this device follows the group. */
+/**
+ * For the whole group if an Admin chooses a release and this device follows the group. False if the user was asked, and
+ * thought better of it.
+ */
 export async function activatePackageVersion(
   packageId: string,
   version: PackageVersion,
   askUser = ask,
-): Promise<void> {
+): Promise<boolean> {
   const { packageVersionId, versionTag = 'dev' } = version;
-  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version, askUser))) return;
+  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version, askUser))) return false;
   const prefs = await readPackagePrefs(packageId);
   const isForGroup =
     versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
   const scope = isForGroup ? 'group' : 'device';
-  await askingToLeaveSandbox(
+  const outcome = await askingToLeaveSandbox(
     (leaveSandbox) =>
       packagesContract.tools.activatePackageVersion({
         packageId,
@@ -116,6 +119,7 @@ export async function activatePackageVersion(
       }),
     askUser,
   );
+  return outcome !== undefined;
 }
 
 /** Asks where the host takes a group's app out of its sandbox only for somebody who knows what that does. */

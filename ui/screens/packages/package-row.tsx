@@ -29,7 +29,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
     },
     [pkg],
   );
-  const switching = useTool(alertingFailure, { onSuccess: (isDone) => isDone && onSwitched() });
+  const switching = useTool(alertingFailure);
   const question = useQuestion();
   const isBusy = switching.pending && !question.isAsked;
   const { groupReleasePv, latestDevPv } = status ?? {};
@@ -37,13 +37,11 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
 
   /** Without a version, this device follows the group again. */
   function switchDevice(packageVersionId?: string): void {
-    void switching.run('Failed to switch', () =>
-      packagesContract.tools.activatePackageVersion({
-        packageId,
-        packageVersionId,
-        scope: 'device',
-      }),
-    );
+    void switching.run('Failed to switch', async () => {
+      const scope = 'device';
+      await packagesContract.tools.activatePackageVersion({ packageId, packageVersionId, scope });
+      onSwitched();
+    });
   }
 
   return (
@@ -82,9 +80,9 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
             look="orvel-apps-ghost"
             isBusy={isBusy}
             onClick={() =>
-              void switching.run('Failed to update', () =>
-                activatePackageVersion(packageId, updatePv, question.ask),
-              )
+              void switching.run('Failed to update', async () => {
+                if (await activatePackageVersion(packageId, updatePv, question.ask)) onSwitched();
+              })
             }
           />
         )}
