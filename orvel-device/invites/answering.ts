@@ -31,7 +31,7 @@ import {
   ownKeyFor,
   partiesOf,
 } from './invite-context';
-import { inviteIdOf } from './invite-rows';
+import { inviteIdOf, isOfUnheardGuest } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
 import {
   type Admission,
@@ -43,6 +43,7 @@ import {
   roleOf,
 } from './membership';
 import { withdrawApproval } from './taking-back';
+import { keepOut } from './unheard-guests';
 
 /** They may have asked before that, or again by the same link. */
 const WAS_REMOVED = 'Another Admin has removed this person. Approve again if they should be back.';
@@ -158,13 +159,17 @@ export async function approveRequest(
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   const { counterpartDeviceId: deviceId } = row;
   if (deviceId) await noteNamedDevice(context.userContext, { ...counterpart, deviceId });
-  return context.rows.resolve(begun, 'accepted', { role, ...approval }, { writtenAt });
+  const letter = isOfUnheardGuest(row) && { payload: undefined, deliveryState: undefined };
+  return context.rows.resolve(begun, 'accepted', { role, ...approval, ...letter }, { writtenAt });
 }
 
 export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
   asJoinRequest(row);
   await withdrawApproval(context, row);
-  return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
+  const isUnheard = isOfUnheardGuest(row);
+  if (isUnheard) await keepOut(context, row);
+  const letter = isUnheard ? {} : await declineOf(context, row);
+  return context.rows.resolve(row, 'declined', letter, ASKED);
 }
 
 /** The token is kept as it was signed: the inviter's devices compare it with their own. */
@@ -258,7 +263,7 @@ async function judgeForUser(context: InviteContext, row: Invite): Promise<void> 
 
 /** Another of the user's devices may have revoked the link without knowing of this request. */
 async function assertLinkStands(context: InviteContext, row: Invite): Promise<void> {
-  if (!row.parentInviteId) return;
+  if (!row.parentInviteId || isOfUnheardGuest(row)) return;
   const link = await context.rows.table.get(row.parentInviteId);
   if (await isRevoked(context, link ?? row)) throw new Error(REVOKED);
 }

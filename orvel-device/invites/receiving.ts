@@ -33,6 +33,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
+import { PATIENCE_MS } from '../mesh/heard-stores';
 import { approveRequest, isRevoked, readHeldApproval } from './answering';
 import { addContact, isSamePerson, presentIdentityOf } from './contacts';
 import { mayRemovalFall } from './ended-grant';
@@ -86,8 +87,6 @@ const MAX_NOTED_LETTERS = 16;
 /** By one open link, without being asked about. It may have come into anybody's hands. */
 const MAX_ADMITTED_A_DAY = 200;
 const DAY_MS = 86_400_000;
-/** How long a request by an open link waits for the user's other devices. */
-const PATIENCE_MS = 10 * 60_000;
 const MAYBE_REVOKED =
   'Another of your devices was off when they asked, and may have revoked this link.';
 const MAYBE_REMOVED =

@@ -7,7 +7,7 @@ import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
 import { declineOf, type InviteContext } from './invite-context';
-import { inviteIdOf, isDirectByUser, isOverdue } from './invite-rows';
+import { inviteIdOf, isDirectByUser, isOfUnheardGuest, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
 import { wasReadFromSince } from './known-membership';
 import { ASK_ANOTHER_ADMIN, findOwnGroup, isFormerAdmin, roleOf } from './membership';
@@ -19,6 +19,7 @@ import {
   recogniseSender,
 } from './receiving';
 import { settleEndedInvites, withdrawGrant } from './taking-back';
+import { endIfTold } from './unheard-guests';
 
 const DAY_MS = 86_400_000;
 const KEY_IS_LOST =
@@ -186,6 +187,18 @@ export function declineForFormerAdmin(context: InviteContext): Promise<void> {
     const note = 'You are no Admin of this group any more. They are told to ask another one.';
     await context.rows.resolve(request, 'declined', { ...answer, note }, UNASKED);
   });
+}
+
+/** What the user was asked about whoever had been let in unheard, once others have told. */
+export async function endToldRequests(context: InviteContext): Promise<void> {
+  const { rows } = context;
+  const waiting = { direction: 'in', mode: 'approve', status: 'pending' } as const;
+  for (const { inviteId } of (await rows.table.list(waiting)).filter(isOfUnheardGuest)) {
+    await attempt(context, `end request ${inviteId}`, async () => {
+      const request = await rows.get(inviteId);
+      if (request?.status === 'pending') await endIfTold(context, request);
+    });
+  }
 }
 
 /** Those that wait by a link of the user. */

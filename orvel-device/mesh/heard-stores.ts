@@ -16,8 +16,11 @@ import type { NetworkManager } from '../net/network-manager';
 import { openTrackedStore } from '../store/tracked-tables';
 import { LONGEST_ABSENCE_MS, membersByOthers } from '../sync/apply/heard-since';
 import type { SyncEngine } from '../sync/sync-engine';
+import type { UnheardGuest } from '../sync/types';
 
 const COUNTED_EVERY_MS = 10 * 60_000;
+/** How long somebody waits for a device that could tell whether to let them in, until the user is asked. */
+export const PATIENCE_MS = 10 * 60_000;
 /** How long other devices may go on telling once one has been read. A member can make up a log without an end. */
 const LONGEST_READ_MS = 10 * 60_000;
 
@@ -58,6 +61,9 @@ export class HeardStores {
   readonly #readsByStoreId = new Map<string, Reads>();
   readonly #awaitedIds = new Set<string>();
   readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
+  readonly #guests = new Listeners<[UnheardGuest]>('A listener to unheard guests failed:');
+  /** When the first of them came, by the clock that nobody sets. */
+  readonly #guestsSinceByGroupId = new Map<string, number>();
   readonly #stops: (() => void)[];
   #writes: Promise<unknown> = Promise.resolve();
   #awakeSince = performance.now();
@@ -136,6 +142,19 @@ export class HeardStores {
       await this.#host.dialSharers(groupId, userIds);
     };
     reach().catch((error) => console.error('Could not dial the Admins of a group:', error));
+  }
+
+  noteGuest(guest: UnheardGuest): void {
+    const { groupId } = guest;
+    const now = performance.now();
+    const since = this.#guestsSinceByGroupId.get(groupId) ?? now;
+    this.#guestsSinceByGroupId.set(groupId, since);
+    if (Math.min(now - since, this.openMs(groupId)) >= PATIENCE_MS) this.#guests.notify(guest);
+  }
+
+  /** Called while somebody waits for an Admin's device, and none has come for long. */
+  onGuest(listener: (guest: UnheardGuest) => void): () => void {
+    return this.#guests.add(listener);
   }
 
   /** Called once a store is heard that somebody has asked for in vain. */

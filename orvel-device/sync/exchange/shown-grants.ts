@@ -3,6 +3,7 @@ import { countedVersions } from '../../../sdk/data/authority/counted-memberships
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
+import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds, replacesKeyOf } from '../../../sdk/data/users/signing';
 import { type User, Users } from '../../../sdk/data/users/users';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
@@ -23,6 +24,8 @@ import { takeGrants } from '../repair/lost-grants';
 import { MAX_PAGE_SIZE, requestSchemas } from './protocol';
 import type { RemoteStore } from './remote-store';
 import { getChanges } from './serve-changes';
+
+const { None } = GroupMemberRole;
 
 /** Each costs a signature check, and whoever shows them may have made them up. */
 const MAX_SHOWN = 50;
@@ -62,9 +65,9 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
 /**
  * Lets somebody in of whom this group has never heard, or not under this key, if what they show still counts. An
  * Admin may have removed them since, and whoever was away as well may not know of that: so we hear an Admin's device
- * first. Where it counts no more, answers what ended it: whoever let them in may have lost the right to, and they
- * would go on writing what nobody gets. We ask no stranger for grants: whoever has only seen a group's id, in a link,
- * say, would learn from that who is in it.
+ * first, or the user decides. Where it counts no more, answers what ended it: whoever let them in may have lost the
+ * right to, and they would go on writing what nobody gets. We ask no stranger for grants: whoever has only seen a group's
+ * id, in a link, say, would learn from that who is in it.
  */
 export async function judgeShownGrants(
   context: SyncContext,
@@ -98,12 +101,14 @@ export async function judgeShownGrants(
     const newIds = new Set(newcomers.map(({ changeId }) => changeId));
     const grants = changes.filter(({ changeId }) => newIds.has(changeId));
     await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes, newcomers))]);
+  } else if (!isOver(own) && mayGrant(leaders.get(own.signingKey) ?? None, own.role)) {
+    const { role, signedAt } = own;
+    rules.noteUnheardGuest?.({ groupId: dataContext.groupId, userId, publicKey, role, signedAt });
   }
   if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;
   const ended = newcomers.filter(
     ({ role, signingKey }) =>
-      known.userIdsByKey.has(signingKey) &&
-      !mayGrant(leaders.get(signingKey) ?? GroupMemberRole.None, role),
+      known.userIdsByKey.has(signingKey) && !mayGrant(leaders.get(signingKey) ?? None, role),
   );
   if (ended.includes(own) && isWorthKeeping(own, known)) {
     const sender = { deviceId: remote.peer.deviceId, isWriter: true }; // or it would be dropped
