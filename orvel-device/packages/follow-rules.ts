@@ -13,6 +13,7 @@ import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/ve
 import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { mayFollowUnasked } from '../../sdk/package-loading/users-choice';
+import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { onceLoaded } from './once-loaded';
 
@@ -58,17 +59,24 @@ export async function activateBestEligibleVersion(
   const select = async () => {
     // Loading takes a while, in which others may have chosen. Signed over, their word would go with our role.
     const current = await readApprovedPackage(dataContext, packageId);
-    if (!current || current.activePackageVersionId !== row.activePackageVersionId) return;
+    if (!current || !deepEqual(rulesOf(current), rulesOf(row))) return false;
     await Packages(dataContext).signAndSave({ ...current, activePackageVersionId }, UNASKED);
+    return true;
   };
   const { activePackageVersionId: ownChoice } = await readPackagePrefs(packageId, dataContext);
   try {
-    await (ownChoice ? select() : onceLoaded(dataContext, row, best, select));
+    const isSelected = await (ownChoice ? select() : onceLoaded(dataContext, row, best, select));
+    return isSelected ? { activated: true, activePackageVersionId } : unmoved;
   } catch (error) {
     console.warn(`Couldn't update ${row.name} to v${best.version}:`, errorMessage(error));
     return unmoved;
   }
-  return { activated: true, activePackageVersionId };
+}
+
+/** All by which the next version is chosen: whoever pins the selected one leaves that as it is. */
+function rulesOf(row: Package) {
+  const { activePackageVersionId, versionFollowRange, followVersionTags, publishPublicKey } = row;
+  return { activePackageVersionId, versionFollowRange, followVersionTags, publishPublicKey };
 }
 
 /** The row, unless it is disabled or no Admin has signed it: then nothing may update it unasked. */

@@ -6,7 +6,7 @@ import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
 import { releaseIdOf } from '../../sdk/data/packages/version-rules';
-import { PackageVersions } from '../../sdk/data/packages/versions';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import type { Field } from '../../sdk/orm/types';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
 import { tableDeclarationsOf } from '../../sdk/package-runtime/gateways/table-declaration';
@@ -256,27 +256,38 @@ test('a version that cannot load is selected for nobody, and the one before it r
   assert.equal(stateOf(row), 'running 1.0.0');
 });
 
-test('a release that others select while it is being loaded here is not selected over them', async (t) => {
+test('what others decide on a release while it is being loaded here is not signed over', async (t) => {
   const { person } = await openLoadingPerson(t);
   const { store: group, loader, stateOf } = loadingIn(await foundGroup(person));
-  const { packageId, row } = await storePackage(group);
-  await loader.loadAllPackages();
-  const release = await storeVersion(group, packageId, { version: '1.1.0' });
-  const publisher = newKeys();
-  const packageAuthorSignature = signPackageAuthor(release, publisher.secretKey);
-  await PackageVersions(group).signAndSave({ ...release, packageAuthorSignature });
-  const { publicKey: publishPublicKey } = publisher;
-  const following = { ...row, publishPublicKey, versionFollowRange: 'latest' } as const;
-  await Packages(group).signAndSave(following);
-
-  const { packageVersionId: activePackageVersionId } = release;
   const load = loader.loadPackage.bind(loader);
-  let selected: Package | undefined;
-  t.mock.method(loader, 'loadPackage', async (...args: Parameters<typeof load>) => {
-    selected ??= await Packages(group).signAndSave({ ...following, activePackageVersionId });
-    return load(...args);
-  });
-  await activateBestEligibleVersion(group, row);
-  assert.equal(stateOf(row), 'running 1.1.0');
-  assert.deepEqual(await Packages(group).get(packageId), selected);
+  const decisions: ((release: PackageVersion) => Partial<Package>)[] = [
+    ({ packageVersionId }) => ({ activePackageVersionId: packageVersionId }),
+    () => ({ versionFollowRange: 'pinned' }),
+    () => ({ versionFollowRange: 'patch' }),
+  ];
+  for (const decide of decisions) {
+    const { packageId, row } = await storePackage(group);
+    await loader.loadAllPackages();
+    const release = await storeVersion(group, packageId, { version: '1.1.0' });
+    const publisher = newKeys();
+    const packageAuthorSignature = signPackageAuthor(release, publisher.secretKey);
+    await PackageVersions(group).signAndSave({ ...release, packageAuthorSignature });
+    const { publicKey: publishPublicKey } = publisher;
+    const following = { ...row, publishPublicKey, versionFollowRange: 'latest' } as const;
+    await Packages(group).signAndSave(following);
+
+    let decided: Package | undefined;
+    const loading = t.mock.method(
+      loader,
+      'loadPackage',
+      async (...args: Parameters<typeof load>) => {
+        decided ??= await Packages(group).signAndSave({ ...following, ...decide(release) });
+        return load(...args);
+      },
+    );
+    await activateBestEligibleVersion(group, row);
+    loading.mock.restore();
+    assert.equal(stateOf(row), 'running 1.1.0');
+    assert.deepEqual(await Packages(group).get(packageId), decided);
+  }
 });
