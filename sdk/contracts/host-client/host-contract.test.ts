@@ -278,3 +278,35 @@ test('a single tool can be run without a handle, on this device only', async (t)
   connect();
   assert.deepEqual([await run, calls[0]?.dataContextId], ['hi', 'group']);
 });
+
+test('what is typed while earlier letters are on their way stays, until somebody else writes', async (t) => {
+  const { handle, title: stored, resolution } = hostAndHandle(t);
+  const [near, far] = inProcessTransportPair();
+  createContractProviderSession(resolution, far);
+  const turns = async (count: number) => {
+    for (let turn = 0; turn < count; turn++) await nextTurn();
+  };
+  t.after(
+    registerHostContractTransport({
+      on: near.on,
+      async emit(...message) {
+        await turns(3);
+        const answer = await near.emit(...message);
+        if (stored() === 'milk, bread') stored('tea'); // before our answer is back
+        return answer;
+      },
+    }),
+  );
+  const { title } = handle.observables;
+  await title.loadingPromise;
+  const seen: unknown[] = [];
+  title.subscribe((value) => seen.push(value));
+  title('');
+  for (const letter of 'milk, bread') {
+    title(`${title()}${letter}`);
+    await nextTurn();
+  }
+  await turns(100);
+  assert.deepEqual(seen.slice(-2), ['milk, bread', 'tea']);
+  assert.equal(stored(), 'tea');
+});

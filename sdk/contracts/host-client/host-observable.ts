@@ -1,5 +1,6 @@
 import { snapshotUnlessMissing } from '../../define/snapshot-package-value';
 import { onAbort, unlessAborted } from '../../util/abort';
+import { deepEqual } from '../../util/deep-equal';
 import { deferred } from '../../util/deferred';
 import type { ContractConsumerMembers, ObservableMember } from '../consumer/members';
 import { type ConsumerObservable, mirroredObservable } from '../consumer/mirrored-observable';
@@ -18,6 +19,8 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
   let remote: ObservableMember | undefined;
   let remoteUpdateCount = 0;
   let writeCount = 0;
+  /** Up to this one, all writes have been answered or have failed. */
+  let settledWrite = 0;
   let queueEnd = Promise.resolve();
   const { promise: loadingPromise, resolve: settleLoading } = deferred();
   onAbort(link.disposed, settleLoading);
@@ -38,8 +41,14 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
     };
   }
 
+  /** The echo of an earlier write must not take the place of what was typed since. */
   function takeRemoteValue(value: unknown): void {
     remoteUpdateCount++;
+    if (settledWrite === writeCount) apply(value);
+  }
+
+  function settle(value: unknown): void {
+    settledWrite = writeCount;
     apply(value);
   }
 
@@ -50,7 +59,10 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
       .then(() => write(value, isLatest))
       .catch((error) => recover(error, isLatest))
       // A subscriber that throws must not stop the writes behind this one.
-      .catch((error) => console.error('Contract observable set failed', error));
+      .catch((error) => console.error('Contract observable set failed', error))
+      .then(() => {
+        settledWrite = number;
+      });
   }
 
   async function write(value: unknown, isLatest: () => boolean): Promise<void> {
@@ -62,17 +74,24 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
     const answer = await whileConnected(signal, () =>
       members.setObservable(name, snapshotUnlessMissing(value)),
     );
-    if (!signal.aborted && remoteUpdateCount === updatesBefore && isLatest()) apply(answer);
+    if (signal.aborted || !isLatest()) return;
+    const isNewest = remoteUpdateCount === updatesBefore || deepEqual(remote?.observable(), answer);
+    if (isNewest) settle(answer);
+    else await showRemoteValue(isLatest); // somebody else's write may have come after ours
   }
 
   /** After a failed write the host's value wins. */
   async function recover(error: unknown, isLatest: () => boolean): Promise<void> {
     if (link.disposed.aborted) return;
     console.error('Contract observable set failed', error);
+    await showRemoteValue(isLatest);
+  }
+
+  async function showRemoteValue(isLatest: () => boolean): Promise<void> {
     const member = remote;
     if (!member) return;
     await unlessAborted(member.refresh(), link.changed).catch(() => {});
-    if (isLatest() && remote === member) apply(member.observable());
+    if (isLatest() && remote === member) settle(member.observable());
   }
 
   subscribeDurably(link, follow);
