@@ -196,3 +196,41 @@ test('a release that goes while its group is being read comes back only if the g
     assert.equal(isBack, selected === version);
   }
 });
+
+test('an update that takes a table further waits until others were heard, who may have pinned the app', async (t) => {
+  const { person, store, stateOf } = await openLoadingPerson(t);
+  let isHeard = false;
+  const heard = new Listeners<[string]>('Failed:');
+  const has = async () => isHeard;
+  person.userContext.hasHeard = has;
+  followPackageChanges(person.userContext, {
+    ...NO_LINKS,
+    heard: { has, onHeard: heard.add.bind(heard) },
+  });
+  const buildOf = (version: string, versionNumber: number) => {
+    const fields = [{ name: 'noteId', type: 'id' as const }];
+    return {
+      version,
+      tables: [{ name: 'Notes', versionNumber, primaryKeyName: 'noteId', fields }],
+    };
+  };
+
+  for (const [versionFollowRange, expected] of [
+    ['pinned', '1.0.0'],
+    ['latest', '2.0.0'],
+  ] as const) {
+    isHeard = false;
+    const app = await storePackage(store, buildOf('1.0.0', 1), { versionFollowRange: 'latest' });
+    const untilRunning = (version: string) =>
+      eventually(() => assert.equal(stateOf(app), `running ${version}`));
+    await untilRunning('1.0.0');
+    for (const build of [buildOf('1.1.0', 1), buildOf('2.0.0', 2)]) {
+      await storeVersion(store, app.packageId, build);
+    }
+    await untilRunning('1.1.0');
+    await Packages(store).signAndSave({ ...app.row, versionFollowRange });
+    isHeard = true;
+    heard.notify(store.dataContextId);
+    await untilRunning(expected);
+  }
+});

@@ -65,7 +65,7 @@ export async function resolveDevicePackageVersion(
 export interface ResolutionOutcome {
   /** The versions that were tried. */
   readonly triedIds: ReadonlySet<string>;
-  /** Others have yet to send the files of a newer release that it follows. */
+  /** Others have yet to send the files of a newer release that it follows, or to be heard before it. */
   readonly lacksUpdate: boolean;
 }
 
@@ -176,7 +176,9 @@ class Resolution implements ResolutionOutcome {
         this.lacksUpdate = true;
         return undefined;
       }
-      if (await mayFollowUnasked(selected, active)) return version;
+      const mayFollow = await mayFollowUnasked(selected, active);
+      if (mayFollow === true) return version;
+      this.lacksUpdate ||= mayFollow === 'later';
     }
     return undefined;
   }

@@ -4,6 +4,7 @@ import { ensureOrvelCore } from '../../orvel-device/packages/core-package';
 import type { PackageHttpClient } from '../../orvel-device/packages/feed/http-client';
 import { checkAndInstallPackageRemoteVersion } from '../../orvel-device/packages/feed/install-release';
 import { runSelectedVersion } from '../../orvel-device/packages/follow-changes';
+import { activateBestEligibleVersion } from '../../orvel-device/packages/follow-rules';
 import {
   discoverAndPropagateVersions,
   propagatePvOnChanged,
@@ -119,9 +120,12 @@ export async function syncDevBundles(userContext: UserContext): Promise<void> {
 export async function scheduleRemoteCheck(userContext: UserContext): Promise<void> {
   const { http } = buildPackageInstallerDeps();
   if (!http) return;
-  for (const dataContext of packageDataContexts(userContext)) {
-    await checkFeedsOf(dataContext, http).catch(() => {}); // a damaged store says so elsewhere
-  }
+  const check = (dataContext: DataContext) => checkFeedsOf(dataContext, http).catch(() => {}); // a damaged store says so elsewhere
+  getDeviceRuntime(userContext).heard.onHeard((storeId) => {
+    const isHeard = ({ dataContextId }: DataContext) => dataContextId === storeId;
+    packageDataContexts(userContext).filter(isHeard).forEach(check); // some releases wait for that
+  });
+  for (const dataContext of packageDataContexts(userContext)) await check(dataContext);
 }
 
 /** After the first loads, which the user is waiting for. */
@@ -164,6 +168,10 @@ async function checkFeedsOf(dataContext: DataContext, http: PackageHttpClient): 
         logger.error(`[remote-check] Failed for ${row.name} (${tag}):`, error);
       }
     }
+    // One that came earlier may have had to wait: see `mayFollowUnasked`.
+    await inPackageTurn(dataContext, row.packageId, () =>
+      activateBestEligibleVersion(dataContext, row),
+    );
   }
 }
 
