@@ -36,6 +36,13 @@ const commands = {
     await tableContainer.getTable(`Items_${packageId}`).bulkSave(items);
   },
 
+  /** As an agent does, or another device. */
+  async renameItem(packageId: string, title: string, newTitle: string): Promise<void> {
+    const { tableContainer } = (await getUserContext()).userDataContext;
+    const items = tableContainer.getTable(`Items_${packageId}`);
+    await items.save({ ...(await items.findOne({ title }))!, title: newTitle });
+  },
+
   /** Whether this device could open any of its personal apps on its own. */
   async hasAllFiles(): Promise<boolean> {
     const files = await Files((await getUserContext()).userDataContext).list();

@@ -102,6 +102,20 @@ test('a long list shows its newest items, counts all that are open, and shows mo
   assert.equal(await ann.button('Show more').count(), 0);
 });
 
+test('a tick keeps what was written in the item while the window was busy', async () => {
+  ann.page.once('dialog', async (box) => {
+    await ann.host.call('renameItem', packageId, 'milk', 'oat milk');
+    await box.accept();
+  });
+  await ann.page.getByRole('checkbox', { name: 'milk' }).evaluate((checkbox: HTMLElement) => {
+    alert('While this is open, the page hears of nothing.');
+    checkbox.click();
+  });
+  await ann.see('125 to go');
+  await ann.page.getByRole('checkbox', { name: 'oat milk', checked: true }).click();
+  await ann.see('126 to go');
+});
+
 test('the open tab follows each reload, through all three error cards and back', async () => {
   await ann.page.evaluate('window.isSamePage = true');
   await rebuild(screenSource, 'to go', 'left to do');

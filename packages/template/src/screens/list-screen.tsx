@@ -115,7 +115,10 @@ function AddItemForm() {
 }
 
 function ItemRow({ item, onDelete }: { item: Item; onDelete(): void }) {
-  const toggle = useTool(() => Items.save({ ...item, isDone: !item.isDone }));
+  // Somebody may have changed the title since: only what is named here is saved.
+  const toggle = useTool(() =>
+    Items.save({ ...item, isDone: !item.isDone }, { editedFields: ['isDone'] }),
+  );
 
   return (
     <li className="list-group-item py-1 pe-1">
