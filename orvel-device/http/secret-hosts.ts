@@ -60,7 +60,7 @@ function refusalsOf({ name, scope }: PersistentVarName, userContext: UserContext
   });
 }
 
-/** When the user entered it, maybe on another device: `modifiedAt` also changes when a new key of theirs encrypts it. */
+/** When the user entered it, maybe on another device. */
 async function savedAt(
   { persistentVarId }: PersistentVarRow,
   { userDataContext }: UserContext,

@@ -386,26 +386,33 @@ test('a legacy setting moves to its id in one transaction, or not at all', async
 
 test('a device that is late to give a setting its new id or scope sets it back nowhere', async (t) => {
   t.mock.method(console, 'warn', () => {});
+  t.mock.method(rpcServerCalls, 'encryptData', async (text: string) => text);
   const userId = newid();
   const open = () => SyncedStore.open({ groupId: null, userId });
   const [early, late] = [await open(), await open()];
   const about = { persistentVarId: newid(), value: { value: 'old' } };
-  await PersistentVars(early.dataContext).save({ ...about, name: 'legacy', scope: 'user' });
+  const ofUser = { ...about, scope: 'user' } as const;
+  await PersistentVars(early.dataContext).save({ ...ofUser, name: 'legacy' });
+  const secret = { ...ofUser, persistentVarId: newid(), name: 'secret', isSecret: true };
+  await PersistentVars(early.dataContext).save(secret);
   await converge(early, late);
   for (const { dataContext } of [early, late]) {
     const ofDevice = { ...about, persistentVarId: '', name: 'local', scope: 'device' } as const;
     await PersistentVars(dataContext).save(ofDevice);
   }
 
-  const names = ['legacy', 'local'];
+  const names = ['legacy', 'secret', 'local'];
   const load = ({ user: { userContext } }: SyncedStore, name: string) =>
     userVar(name, { userContext, defaultValue: 'default' }).loadingPromise;
   for (const name of names) await updateVariable(await load(early, name), () => 'new');
+  await sleep(2); // so that it is later
+  const stored = (await PersistentVars(late.dataContext).get(secret.persistentVarId))!;
+  await PersistentVars(late.dataContext).replaceEncryptedValue(stored, 'old, under a new key');
   for (const name of names) await load(late, name);
   await converge(early, late);
   for (const { dataContext } of [early, late]) {
     const values = names.map((name) => PersistentVars(dataContext).getPersistentVarValue(name));
-    assert.deepEqual(await Promise.all(values), ['new', 'new']);
+    assert.deepEqual(await Promise.all(values), ['new', 'new', 'new']);
   }
 });
 

@@ -63,15 +63,13 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
 
   /**
    * Stores a secret that the caller has encrypted anew, as after a key rotation. It is still the
-   * same version: an edit that another device has yet to send must win over it.
+   * same version, of the same time: an edit that another device has yet to send must win over it.
    */
   @ProxyClientTableMethodCalls()
   async replaceEncryptedValue(row: PersistentVarRow, stored: unknown): Promise<PersistentVarRow> {
     if (!row.isSecret) throw new Error(`Persistent variable ${row.name} is not a secret`);
-    return super.save(
-      { ...row, value: { value: stored }, modifiedAt: Date.now() },
-      { ...SAME_VERSION, saveAsSnapshot: true },
-    );
+    const options = { ...SAME_VERSION, saveAsSnapshot: true };
+    return super.save({ ...row, value: { value: stored } }, options);
   }
 
   /** Moves a row, as it is, to the id that its name gives. A row that is already there wins. */
