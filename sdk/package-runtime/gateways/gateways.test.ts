@@ -113,6 +113,20 @@ for (const [kind, open] of Object.entries({
     assert.deepEqual(heard, ['insert a', 'insert b', 'update c', 'delete c']);
   });
 
+  test(`${kind}: of what is done to one row in quick succession the last stands`, async (t) => {
+    const gateway = open(t);
+    const notes = newTable();
+    await gateway.register(notes);
+    const id = newid();
+    await gateway.save(notes, { id, title: 'a' });
+    const cleared = gateway.save(notes, { id, title: '' });
+    await Promise.all([cleared, gateway.save(notes, { id, title: 'pasted' })]);
+    assert.equal((await gateway.get(notes, id))?.title, 'pasted');
+    const restored = [{ id, title: 'pasted' }, { restoreIfDeleted: true }];
+    await Promise.all([gateway.call(notes, 'delete', [id]), gateway.call(notes, 'save', restored)]);
+    assert.equal((await gateway.get(notes, id))?.title, 'pasted');
+  });
+
   test(`${kind}: rows that do not fit are refused, and an owner has one row for each key`, async (t) => {
     const gateway = open(t);
     const [notes, votes] = [newTable(), newTable({ ...signed, signedKey: ['title'] })];

@@ -49,6 +49,8 @@ export class TableGateway implements IsolatedPackageTableGateway {
   readonly #keeper: TableKeeper;
   readonly #registrations = new KeyedQueue<TableGateway>();
   readonly #drafts = new WeakSet<PackageTableMetaData>();
+  /** By record. A save may take longer than the next one, which must still be the last. */
+  readonly #writes = new KeyedQueue();
   #declaredByKey = new Map<string, PackageTableMetaData>();
 
   constructor(keeper: TableKeeper) {
@@ -92,6 +94,24 @@ export class TableGateway implements IsolatedPackageTableGateway {
     if (operation === 'list' || operation === 'count' || operation === 'findOne') {
       copies[0] = replaceOperands(copies[0], asText);
     }
+    const run = () => this.#run(table, operation, copies);
+    const changedId = this.#changedId(table, operation, copies[0]);
+    return changedId ? this.#writes.run(`${tableKey(table)}:${changedId}`, run) : run();
+  }
+
+  /** Nothing for a read, and for a new record that has no id yet. */
+  #changedId(table: IsolatedTableRef, operation: string, idOrRecord: unknown): unknown {
+    if (operation === 'delete' && typeof idOrRecord === 'string') return idOrRecord;
+    if (!savesRow(operation) && operation !== 'delete') return undefined;
+    const { primaryKeyName = '' } = this.#declaredByKey.get(tableKey(table)) ?? {};
+    return isPlainObject(idOrRecord) ? idOrRecord[primaryKeyName] : undefined;
+  }
+
+  async #run(
+    table: IsolatedTableRef,
+    operation: IsolatedTableOperation,
+    copies: unknown[],
+  ): Promise<unknown> {
     const isWrite = savesRow(operation);
     const { kept, declared } = await this.#reach(table, isWrite);
     const { fields } = declared;
