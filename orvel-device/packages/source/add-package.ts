@@ -14,6 +14,7 @@ import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { orvelRootUserId } from '../../../sdk/system/ids';
+import { deepEqual } from '../../../sdk/util/deep-equal';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
@@ -174,10 +175,10 @@ async function register(
       if (isWritersProposal) row.updateUrl = undefined;
       // The row may just not have come to this device yet, with the release that the others run.
       const isMissing = !existing && !isNew && !dataContext.groupId;
-      await Packages(dataContext).signAndSave(row, {
-        ...(isMissing ? UNASKED : ASKED),
-        restoreIfDeleted: true,
-      });
+      const options = { ...(isMissing ? UNASKED : ASKED), restoreIfDeleted: true };
+      // Signed anew as it is, it would overrule whoever has pinned or removed the package since.
+      const isNews = !isApproved || !deepEqual(row, stored);
+      if (isNews) await Packages(dataContext).signAndSave(row, options);
     }
     await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);
   });

@@ -251,19 +251,24 @@ test('a reload tells which defaults older rows will show anew', async (t) => {
   assert.match(`${warnings}`, /^,The default of "colour" of Notes has changed/);
 });
 
-test("a Writer who works on a group's package leaves the Admin's approval on it", async (t) => {
+test("whoever works on a group's package decides nothing about it, which others may have done meanwhile", async (t) => {
   const { person } = await openLoadingPerson(t);
   const founder = await openPerson('Founder');
   t.after(founder.close);
-  const original = await foundGroup(founder);
-  const group = await joinGroup(original, person, GroupMemberRole.Writer);
-  const { packageId, row } = await storePackage(original);
-  await Packages(group).save(row);
-  const location = scratchFolder();
-  writeBuild(location, packageId, '2.0.0');
-  await importExistingPackage(group, deps, { location });
-  assert.equal(loadingIn(group).stateOf(row), 'running 2.0.0');
-  assert.equal((await Packages(group).get(packageId))?.signature, row.signature);
+  const { publicKey: publishPublicKey } = newKeys();
+  for (const role of [GroupMemberRole.Writer, GroupMemberRole.Admin]) {
+    const original = await foundGroup(founder);
+    const group = await joinGroup(original, person, role);
+    const details = { publishPublicKey, description: 'Two lines' };
+    const { packageId, row, version } = await storePackage(original, {}, details);
+    await Packages(group).save(row);
+    await PackageVersions(group).save(version);
+    const location = scratchFolder();
+    writeBuild(location, packageId, '2.0.0');
+    await importExistingPackage(group, deps, { location });
+    assert.equal(loadingIn(group).stateOf(row), 'running 2.0.0');
+    assert.equal((await Packages(group).get(packageId))?.signature, row.signature);
+  }
 });
 
 test("the user's build is their own also where it replaces a draft that they have signed for another", async (t) => {
