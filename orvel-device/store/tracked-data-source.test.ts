@@ -7,6 +7,12 @@ import { groupVar, userVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
+import {
+  getUserTrustLevel,
+  noteUserTrustLevel,
+  setUserTrustLevel,
+  UserTrustLevels,
+} from '../../sdk/data/users/trust-levels';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 import { AS_FIRST_NOTE, UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
@@ -303,6 +309,23 @@ test('signed rows and definitions are dated by what they say, so an older one ca
     ],
   );
   assert.deepEqual(store.changes('superseded', 'GroupMembers'), []);
+});
+
+test('whom the user has blocked stays so once another device takes them for somebody new, also after a deletion', async () => {
+  const open = () => SyncedStore.open({ userId: idFromKey('me'), groupId: null });
+  const devices = [await open(), await open()] as const;
+  const [laptop, phone] = devices;
+  const bob = newid();
+  for (const wasDeleted of [false, true]) {
+    if (wasDeleted) await UserTrustLevels(laptop.dataContext).delete(bob);
+    await converge(laptop, phone);
+    await setUserTrustLevel(bob, TrustLevel.Untrusted, laptop.dataContext);
+    await noteUserTrustLevel(bob, TrustLevel.NewUser, phone.dataContext);
+    await converge(laptop, phone);
+    for (const { dataContext } of devices) {
+      assert.equal(await getUserTrustLevel(dataContext, bob), TrustLevel.Untrusted);
+    }
+  }
 });
 
 test('of two devices that have seen a third one, the later counts, however often the other has', async () => {

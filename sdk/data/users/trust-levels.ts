@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import type { DataContext } from '../../context/data-context';
+import { isRemoteClient } from '../../events/rpc';
 import { zodPeerId } from '../../orm/schema/field-schemas';
-import { ASKED } from '../../orm/unasked';
+import { AS_FIRST_NOTE, ASKED } from '../../orm/unasked';
 import { TrustLevel } from '../../system/levels';
 import { defineSystemTable } from '../system-table';
 
@@ -59,11 +60,10 @@ export async function noteUserTrustLevel(
   trustLevel: TrustLevel,
   dataContext: DataContext,
 ): Promise<void> {
-  await UserTrustLevels(dataContext).save(
-    { userId, trustLevel, assignedAt: new Date() },
-    // As `AS_FIRST_NOTE`, but the window calls this too, and gives no dates.
-    { ...ASKED, restoreIfDeleted: true, weakInsert: true },
-  );
+  // The window gives no dates.
+  const { writtenAt, ...undated } = AS_FIRST_NOTE;
+  const options = isRemoteClient() ? undated : { ...undated, writtenAt };
+  await UserTrustLevels(dataContext).save({ userId, trustLevel, assignedAt: new Date() }, options);
 }
 
 function isOwnerOfStore(dataContext: DataContext, userId: string): boolean {
