@@ -9,6 +9,7 @@ import { hasLeft, isOver, isRemoval } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { Invites } from '../../sdk/data/invites';
+import { timeSaid } from '../../sdk/data/signing/signed-after';
 import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
@@ -76,7 +77,7 @@ export async function readMembership(
     authority,
     me,
     signerOfFormerKey,
-    adminsSince: appointments.map(({ signedAt }) => signedAt),
+    adminsSince: appointments.map(timeSaid),
     everSaid: versions,
     removals,
   };

@@ -115,13 +115,12 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
 test('an open link undoes no decision of another Admin of which its maker had yet to hear', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const context = inviteContextOf(ann);
-  for (const [given, role, left, isAnswered = true] of [
+  for (const [given, role, left] of [
     [Reader, None, [None, None]],
     [Reader, Reader, [Writer, None]],
     [Writer, Reader, [Reader, None]],
     [Writer, Writer, [Writer, None]],
     [Admin, Admin, [Admin, Writer]],
-    [Admin, Admin, [Writer, None], false], // an invite, which may come to nothing
   ] as const) {
     const group = await foundGroup(ann, 'Team');
     const groupId = group.dataContextId;
@@ -129,8 +128,7 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     await converge(a, b);
     const [hal, zoe] = [newIdentity('Hal'), newIdentity('Zoe')];
-    const { signature: _, ...unsigned } = hal.user;
-    await addMember(bens, isAnswered ? hal : { ...hal, user: unsigned }, given);
+    await addMember(bens, hal, given);
     const hals = (await membershipOf(bens, hal.userId))!;
     if (role === None) await GroupMembers(bens).delete(hals);
     else if (role !== given) {
@@ -153,13 +151,13 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     }
     await converge(a, b);
     assert.deepEqual([await rolesIn(a), await rolesIn(b)], [left, left]);
-    if (role !== None) continue;
-    const id = await askByLink(context, token, hal);
-    assert.equal((await context.rows.get(id))?.status, 'pending', 'Ann is asked');
+    const requests = await context.rows.table.list({ groupId, direction: 'in' });
+    const areAsked = requests.map(({ status }) => status === 'pending');
+    assert.deepEqual(areAsked, [role < given], 'Ann is asked about whoever had lost something');
   }
 });
 
-test('an open link undoes no removal either where that of somebody else cannot be said again, or another group is damaged', async (t) => {
+test('the user is asked about each guest of an open link who had been removed before, also if another group is damaged', async (t) => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const damaged = await foundGroup(ann, 'Damaged');
   const context = inviteContextOf(ann);
@@ -178,6 +176,8 @@ test('an open link undoes no removal either where that of somebody else cannot b
   const { token } = await issueGroupLink(context, terms);
   for (const guest of guests) await askByLink(context, token, guest);
   await converge(a, b);
+  const roles = guests.map(({ userId }) => GroupMembers(group).roleOf(userId));
+  assert.deepEqual(await Promise.all(roles), [None, None]);
 
   captureConsole(t);
   const { log } = (await trackedStoreOf(GroupMembers(damaged)))!;
@@ -186,7 +186,11 @@ test('an open link undoes no removal either where that of somebody else cannot b
   });
   const change = t.mock.method(context.rows, 'change');
   change.mock.mockImplementationOnce(async () => Promise.reject(new Error('The disk is full')));
-  await tidyInvites(context);
-  const roles = guests.map(({ userId }) => GroupMembers(group).roleOf(userId));
-  assert.deepEqual((await Promise.all(roles)).sort(), [None, Writer]);
+  for (const count of [1, 2]) {
+    await tidyInvites(context);
+    assert.equal(
+      await context.rows.table.count({ groupId, status: 'pending', mode: 'approve' }),
+      count,
+    );
+  }
 });

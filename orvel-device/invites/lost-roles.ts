@@ -11,6 +11,7 @@ import {
 } from '../../sdk/data/groups/membership';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Invite, Invites } from '../../sdk/data/invites';
+import { isByLink } from '../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
 import { trackedStoreOf } from '../store/past-versions';
@@ -39,7 +40,7 @@ export async function hasBeenRemoved(group: DataContext, userId: string): Promis
 
 /**
  * Whether a member has had that role, and a lower one since. This device may have heard of the latter alone: it is
- * dated like the grant that it changes, and so before it was made. Those whom an open link lets in are dated like that.
+ * dated like the grant that it changes, and so before it was made.
  */
 export async function mayHaveBeenLowered(
   group: DataContext,
@@ -51,13 +52,7 @@ export async function mayHaveBeenLowered(
   if (!store || !member) return false;
   if (await hasHadRole(group, member, role)) return true;
   const standing = (await MembershipVersions.of(store)).standing(member);
-  if (!standing.some((version) => store.log.wasSignedLaterThanDated(version))) return false;
-  const links = {
-    groupId: group.dataContextId,
-    mode: 'open',
-    createdAt: new Date(member.signedAt ?? 0),
-  } as const;
-  return (await Invites(group.userContext.userDataContext).count(links)) === 0;
+  return standing.some((version) => store.log.wasSignedLaterThanDated(version));
 }
 
 /** When somebody signed the membership as it stands, whatever date they gave it. */
@@ -136,12 +131,15 @@ async function loweredSince(
   return losses;
 }
 
-/** Or a higher one, as far as this device has heard. */
+/** Or a higher one, as far as this device has heard. Whose present role was decided has never had what a link would give. */
 async function hasHadRole(
   group: DataContext,
-  { groupMemberId }: GroupMember,
+  member: GroupMember,
   role: GroupMemberRole,
 ): Promise<boolean> {
-  const past = await pastVersionsOf(GroupMembers(group), groupMemberId);
-  return past.some((version) => !isOver(version) && version.role >= role);
+  const past = await pastVersionsOf(GroupMembers(group), member.groupMemberId);
+  return past.some(
+    (version) =>
+      !isOver(version) && version.role >= role && (isByLink(member) || !isByLink(version)),
+  );
 }

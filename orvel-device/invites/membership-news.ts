@@ -27,6 +27,7 @@ import {
   Notifications,
 } from '../../sdk/data/notifications/notifications';
 import { Packages } from '../../sdk/data/packages/packages';
+import { timeSaid } from '../../sdk/data/signing/signed-after';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { replacesKeyOf } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
@@ -148,7 +149,7 @@ export function announceMembershipNews(
   async function endOfLatestGrant(store: DataContext, own: GroupMember): Promise<number> {
     const past = await pastVersionsOf(GroupMembers(store), own.groupMemberId);
     const grants = past.filter((version) => !isOver(version));
-    return Math.max(...[own, ...grants].map(({ signedAt = 0 }) => signedAt));
+    return Math.max(...[own, ...grants].map(timeSaid));
   }
 
   /**

@@ -13,7 +13,7 @@ import {
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import { isAsked, UNASKED } from '../../sdk/orm/unasked';
+import { isAsked } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import {
   type InviteContext,
@@ -148,9 +148,8 @@ export async function admit(
   const isKept = held !== undefined && (isAsked({ writtenAt }) ? held > role : held >= role);
   const approval = await buildGroupApproval(userContext, {
     groupId,
-    // A link lets in as of its own date, unless it raises a role that was given since.
     ...(isKept
-      ? { role: held, offeredRole: role, ...UNASKED }
+      ? { role: held, offeredRole: role, writtenAt }
       : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,

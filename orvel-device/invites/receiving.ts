@@ -12,6 +12,7 @@ import { countDevicesOf } from '../../sdk/data/devices/devices';
 import { otherKeyQuestion } from '../../sdk/data/groups/members';
 import { isEndOfInvite } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
+import { timeByLink, timeSaid } from '../../sdk/data/signing/signed-after';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
@@ -182,11 +183,10 @@ async function takeRequest(
   if (earlier?.status === 'pending') {
     return approveIfOpen(context, await noteLetter(context, earlier, box), link);
   }
-  // It is "revoked" if another Admin had removed them before, which came here only then: see `settleEndedInvites`.
-  const wasLetIn =
-    earlier?.status === 'accepted' || (earlier?.status === 'revoked' && !!earlier.grantedAt);
   const wasRemoved =
-    wasLetIn && !!earlier.groupId && !(await roleOf(userContext, earlier.groupId, sender));
+    earlier?.status === 'accepted' &&
+    !!earlier.groupId &&
+    !(await roleOf(userContext, earlier.groupId, sender));
   // Our answer may have been lost.
   if (earlier?.payload && !wasRemoved) return { reply: earlier.payload };
   const refusal = await whyRefused(context, link, sender);
@@ -231,20 +231,20 @@ async function hasBeenInGroup(
   return hasBeenRemoved(userContext.getDataContext(groupId), userId);
 }
 
+/** For a request that was answered, and has to be once more. */
+export const UNANSWERED = {
+  status: 'pending',
+  resolvedAt: undefined,
+  grantedAt: undefined,
+  payload: undefined,
+  deliveryState: undefined,
+} as const satisfies Partial<Invite>;
+
 /** Somebody has removed the sender, so a person decides, even where the link lets anybody in. */
 function putToUserAgain({ rows }: InviteContext, request: Invite, box: DataBox): Promise<Invite> {
   return rows.change(
     request,
-    {
-      mode: 'approve',
-      status: 'pending',
-      note: WAS_HERE,
-      resolvedAt: undefined,
-      grantedAt: undefined,
-      payload: undefined,
-      deliveryState: undefined,
-      ...withLetter(request, box),
-    },
+    { ...UNANSWERED, mode: 'approve', note: WAS_HERE, ...withLetter(request, box) },
     UNASKED,
   );
 }
@@ -307,9 +307,7 @@ export async function approveIfOpen(
       await assertNobodyHasLostSuchRole(context, link);
       await assertLinkIsNotFlooded(context, request);
     };
-    // The user decided when they made the link. A removal since then may not have reached this device.
-    const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
-    await approveRequest(context, request, { judge, writtenAt });
+    await approveRequest(context, request, { judge, writtenAt: timeByLink(Date.now()) });
   } catch (error) {
     const note = toNote(errorMessage(error));
     await rows.change(request, { mode: 'approve', note }, UNASKED);
@@ -463,7 +461,7 @@ async function holdDirectInvite(
   if (publicKey !== sender.publicKey) return DEFERRED;
   const hasRoom = (await isWelcome(personal, sender)) || (await hasRoomForStranger(context));
   if (!hasRoom) return DEFERRED;
-  const issuedAt = Math.min(membership.signedAt ?? Date.now(), Date.now());
+  const issuedAt = Math.min(timeSaid(membership) || Date.now(), Date.now());
   if (issuedAt + DIRECT_INVITE_LIFETIME_MS <= Date.now()) return HANDLED;
   await rows.add({
     inviteId: inviteIdOf.offered(nonce, sender),

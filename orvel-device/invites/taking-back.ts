@@ -15,6 +15,7 @@ import {
   timeOfChangeTo,
   timeOfGivingBack,
   timeOfTakingBack,
+  timeSaid,
 } from '../../sdk/data/signing/signed-after';
 import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import { INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
@@ -40,7 +41,6 @@ import {
 } from './letting-in-again';
 import { timeOfSigning } from './lost-roles';
 import { findOwnGroup } from './membership';
-import { endOverruledRequests } from './overruled-links';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
 // others had given before it. That is dated just after the invite, and whatever others say since goes on standing.
@@ -203,8 +203,6 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   const admins = [...signersByKey].filter(
     ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
   );
-  const adminKeys = new Set(admins.map(([key]) => key));
-  const ownKey = (await userContext.getMe())?.publicKey;
   // The user may have approved them on another device, of which the one that refused had yet to hear.
   const refused = await rows.table.list({
     groupId,
@@ -219,21 +217,14 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
     ...refused.flatMap((it) => (it.grantedAt ? { ...it, createdAt: it.grantedAt } : [])),
   ];
   const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
-  const admitted = await rows.table.list({
-    ...{ groupId, direction: 'in', mode: 'open', status: 'accepted' },
-    grantedAt: { $exists: true },
-  });
-  const admittedByUserId = groupBy(admitted, ({ counterpart }) => counterpart?.userId);
   const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
   const today = Math.floor(Date.now() / DAY_MS); // some invites end without anybody's word
-  const known = [today, ...adminKeys, ...answers].join();
+  const known = [today, ...admins.map(([key]) => key), ...answers].join();
   const before = latestLooks.get(store);
   const settled = before?.known === known ? before.settled : new WeakSet();
   latestLooks.set(store, { known, settled });
   const settleMember = async (userId: string, versions: readonly SignedVersion[]) => {
-    const requests = admittedByUserId.get(userId) ?? [];
-    const overruled = await endOverruledRequests(context, requests, { adminKeys, ownKey, store });
-    const invites = [...(invitesByUserId.get(userId) ?? []), ...overruled];
+    const invites = invitesByUserId.get(userId) ?? [];
     // Thousands may have come by a link, and have one grant each.
     if (versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite)) return;
     const membership = await readMembership(userContext, groupId, userId);
@@ -265,11 +256,10 @@ function isOnOthersInvite(
  * The answer goes to whoever has sent the invite, and may be a no. So it ends once nobody can accept it any more, unless
  * they have come by then.
  */
-async function endOthersInvite(
-  context: InviteContext,
-  { member: { groupId, signedAt = 0, userId } }: KnownMembership,
-): Promise<void> {
-  const overForMs = Date.now() - signedAt - INVITE_EXPIRY.groupMaxMs - INVITE_HISTORY_RETENTION_MS;
+async function endOthersInvite(context: InviteContext, { member }: KnownMembership): Promise<void> {
+  const { groupId, userId } = member;
+  const waitedMs = Date.now() - timeSaid(member);
+  const overForMs = waitedMs - INVITE_EXPIRY.groupMaxMs - INVITE_HISTORY_RETENTION_MS;
   if (overForMs < 0) return;
   const stranded = await findStrandedGrant(context, groupId, userId);
   const storeIds = [context.userContext.userId, groupId];
@@ -351,7 +341,7 @@ export async function findStrandedGrant(
   const { removedAt, words } = history;
   const isByAnother = ({ signer, grants }: Word) =>
     signer !== userContext.userId && grants.some((grant) => history.isInForce(grant));
-  const letInAt = new Date(member.signedAt ?? 0);
+  const letInAt = new Date(timeSaid(member));
   const isRecent = +letInAt > Date.now() - INVITE_HISTORY_RETENTION_MS;
   // What somebody left in the group before they were removed says nothing. The invites since then do, and what they do.
   const isJudgedByInvites =

@@ -2,6 +2,7 @@ import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
+import { timeSaid } from '../../sdk/data/signing/signed-after';
 import { Users } from '../../sdk/data/users/users';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import { INVITE_NAME_MAX_LENGTH } from '../../sdk/invites/shapes';
@@ -85,7 +86,7 @@ async function isInDoubt(
   const ownRole = roles.get(userContext.userId) ?? GroupMemberRole.None;
   if (!mayGrant(ownRole, role) || roles.get(userId)) return false;
   const member = await membershipOf(userContext.getDataContext(groupId), userId);
-  return !member || (member.signedAt ?? 0) < signedAt;
+  return !member || timeSaid(member) < signedAt;
 }
 
 function guestOf(request: Invite): UnheardGuest {

@@ -1,15 +1,20 @@
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, membershipOf } from '../../sdk/data/groups/members';
-import { hasLeft, isRemoval } from '../../sdk/data/groups/membership';
+import { hasLeft, isOver, isRemoval } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isSignedByUser } from '../../sdk/data/users/signing';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { groupBy } from '../../sdk/util/group-by';
+import { isRevoked } from './answering';
 import { hasLostKey } from './contacts';
 import { declineOf, type InviteContext } from './invite-context';
 import { inviteIdOf, isDirectByUser, isOfUnheardGuest, isOverdue } from './invite-rows';
 import { revokeAndTell } from './issuing';
 import { wasReadFromSince } from './known-membership';
+import { timeOfSigning } from './lost-roles';
 import { ASK_ANOTHER_ADMIN, findOwnGroup, isFormerAdmin, roleOf } from './membership';
 import {
   applyMessage,
@@ -17,6 +22,7 @@ import {
   isUnanswered,
   openMessage,
   recogniseSender,
+  UNANSWERED,
 } from './receiving';
 import { settleEndedInvites, withdrawGrant } from './taking-back';
 import { endIfTold } from './unheard-guests';
@@ -54,6 +60,7 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   }
   await revokeInvitesOfRemoved(context);
   await settleEndedInvites(context);
+  await judgeGuestsAgain(context);
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   const old = await rows.table.list({ resolvedAt: { $lt: cutOff } });
   // Another device of the user may have yet to hear how they ended, and would go by what it knew.
@@ -177,6 +184,44 @@ export function decideOpenRequests(context: InviteContext): Promise<void> {
   return attemptRequests(context, 'decide', { mode: 'open' }, (request, link) =>
     approveIfOpen(context, request, link),
   );
+}
+
+/**
+ * An open link decides on nobody. So if this device has heard only since that somebody had been removed when they came by one,
+ * or had a lower role, their request is judged again, as if it had known.
+ */
+async function judgeGuestsAgain(context: InviteContext): Promise<void> {
+  const { rows, userContext } = context;
+  const admitted = await rows.table.list({
+    ...{ direction: 'in', mode: 'open', status: 'accepted' },
+    grantedAt: { $exists: true },
+  });
+  for (const [groupId = '', requests] of groupBy(admitted, (request) => request.groupId)) {
+    if (!(await findOwnGroup(userContext, groupId))) continue;
+    const { roles } = await getGroupAuthority(userContext, groupId);
+    const roleOfUser = (userId = '') => roles.get(userId) ?? GroupMemberRole.None;
+    if (roleOfUser(userContext.userId) < GroupMemberRole.Admin) continue;
+    for (const { counterpart, inviteId, role = GroupMemberRole.None } of requests) {
+      if (roleOfUser(counterpart?.userId) >= role) continue;
+      await attempt(context, `judge request ${inviteId}`, () => judgeAgain(context, inviteId));
+    }
+  }
+}
+
+async function judgeAgain(context: InviteContext, inviteId: string): Promise<void> {
+  const { rows, userContext } = context;
+  const request = await rows.get(inviteId);
+  const link = request?.parentInviteId && (await rows.get(request.parentInviteId));
+  if (!link || request.status !== 'accepted' || isOverdue(request)) return;
+  if (await isRevoked(context, link)) return;
+  const { counterpart, groupId = '', resolvedAt } = request;
+  const group = userContext.getDataContext(groupId);
+  const member = counterpart && (await membershipOf(group, counterpart.userId));
+  if (!member) return;
+  // A removal that was signed again since bears the date of the first. Another role bears that of the grant that it changes.
+  const saidAt = isOver(member) ? (member.signedAt ?? 0) : await timeOfSigning(group, member);
+  if (saidAt > Number(resolvedAt)) return;
+  await approveIfOpen(context, await rows.change(request, UNANSWERED, UNASKED), link);
 }
 
 /** Whoever asks by a link of the user would wait for somebody who can let nobody in any more. */

@@ -1,5 +1,6 @@
 import { getPublicKeyFromObjectSignature } from '../../sdk/crypto/signatures';
 import type { GroupMember } from '../../sdk/data/groups/members';
+import { isByLink } from '../../sdk/data/signing/signed-after';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
@@ -34,14 +35,16 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
 
 /**
  * Whose word a version of a ranked row is, and with what right. The same person's next version takes
- * its place only if it needs the same right: with a lower role, they may keep one and lose the other.
+ * its place only if it needs the same right: with a lower role, they may keep one and lose the other. What their link gives
+ * takes the place of nothing that they have decided.
  */
 export function voiceOf(row: Row = {}): string {
   const needsOwner = Number(row.role ?? row.publicRole) > GroupMemberRole.Admin;
   // A Writer may add a dev version, and an app without a selected version.
   const isRelease = row.versionTag !== 'dev';
   const selectsVersion = Boolean(row.activePackageVersionId);
-  return [getPublicKeyFromObjectSignature(row), needsOwner, isRelease, selectsVersion].join(' ');
+  const signer = getPublicKeyFromObjectSignature(row);
+  return [signer, needsOwner, isRelease, selectsVersion, isByLink(row)].join(' ');
 }
 
 /** Of a ranked row: as it was written, or a membership as it was read from that. */

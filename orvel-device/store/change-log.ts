@@ -1,5 +1,6 @@
 import { ChangeTrackingTable } from '../../sdk/data/changes/change-tracking-table';
 import { TABLE_NAMES_SQL } from '../../sdk/data/changes/count-changes';
+import { timeSaid } from '../../sdk/data/signing/signed-after';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 import { groupBy } from '../../sdk/util/group-by';
 import { idTime } from '../../sdk/util/ids';
@@ -189,17 +190,9 @@ export class ChangeLog {
     return idTime(this.#firstOfSignedRow<string>('changeId', changeId) ?? changeId);
   }
 
-  /** As is another role, which bears the date of the grant that it changes, and what an open link gives. */
+  /** As is another role, which bears the date of the grant that it changes. */
   wasSignedLaterThanDated({ changeId, signedAt }: { changeId: string; signedAt: number }): boolean {
-    return this.rowWasSignedAt(changeId) - signedAt > LOGGED_WITHIN_MS;
-  }
-
-  /** When somebody first signed the record, as far as the log goes back. */
-  firstSignedAt(tableName: string, recordId: string): number {
-    const sql = `SELECT min(changeId) AS id FROM ChangeTrackingV2
-      WHERE tableName = ? AND recordId = ? AND path = '/' AND value ->> '$.signature' <> ''`;
-    const { id } = this.#db.getSync<{ id: string | null }>(sql, [tableName, recordId]) ?? {};
-    return id ? idTime(id) : Number.POSITIVE_INFINITY;
+    return this.rowWasSignedAt(changeId) - timeSaid({ signedAt }) > LOGGED_WITHIN_MS;
   }
 
   tableNames(): string[] {

@@ -28,7 +28,7 @@ import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { fetchSuccessionTo, successionOnRecord } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { SaveOptions } from '../orm/types';
-import { ASKED } from '../orm/unasked';
+import { ASKED, UNASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
@@ -54,7 +54,7 @@ export interface GroupApprovalRequest {
   inviteNonce?: string;
   /** What the joiner may have by the same invite, so that this one is dated after it. */
   earlier?: GroupApproval;
-  /** When it was decided, in milliseconds, unless a person does so now. Whatever was decided since then stands. */
+  /** Absent if a person decides now: see `timeByLink`. */
   writtenAt?: number;
 }
 
@@ -134,10 +134,13 @@ export async function buildGroupApproval(
   const isKept = !held && request.offeredRole !== undefined;
   const membership =
     held ??
-    (isKept ? await offerBeneath(groupContext, joiner.userId, offeredRole) : undefined) ??
-    (await grant(groupContext, joiner, role, {
-      writtenAt: await dateOfGrant(groupContext, request),
-    }));
+    (isKept ? await offerBeneath(groupContext, { ...request, role: offeredRole }) : undefined) ??
+    (await grant(
+      groupContext,
+      joiner,
+      role,
+      isKept ? UNASKED : { writtenAt: await dateOfGrant(groupContext, request) },
+    ));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isForTheirKey = membership.publicKey === joiner.publicKey;
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
@@ -228,11 +231,10 @@ async function heldMembership(
  */
 async function offerBeneath(
   groupContext: DataContext,
-  userId: string,
-  role: GroupMemberRole,
+  { joiner, role, writtenAt }: GroupApprovalRequest,
 ): Promise<GroupMember | undefined> {
   const members = GroupMembers(groupContext);
-  const stored = await membershipOf(groupContext, userId);
+  const stored = await membershipOf(groupContext, joiner.userId);
   const me = await groupContext.userContext.getMe();
   if (!stored || isSignedByUser(stored, me)) return undefined;
   const versions = await versionsOf(members, stored);
@@ -240,7 +242,8 @@ async function offerBeneath(
   // Nor does it bring back whoever was removed before.
   const wasRemoved = versions.some((one) => isOver(one) || isAfterRemoval(one));
   if (!isSaid && !wasRemoved) {
-    await members.signBeneath(stored, { role }, (stored.signedAt ?? 0) - 2); // says only that it is earlier
+    const earlier = (stored.signedAt ?? 0) - 2; // says only that
+    await members.signBeneath(stored, { role }, Math.min(writtenAt ?? earlier, earlier));
   }
   return stored;
 }

@@ -8,7 +8,7 @@ import { afterGranter, settleOthers } from '../../../sdk/data/groups/approvals';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import { isBackUnheard, isOver, isRemoval } from '../../../sdk/data/groups/membership';
 import { endUpdatesBy } from '../../../sdk/data/packages/end-updates';
-import { timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
+import { timeOfTakingBack, timeSaid } from '../../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
@@ -88,7 +88,7 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
     // An Admin could date the removal of an Owner from before they were one, and have us sign it.
     const byEquals = counted.filter(({ signingKey }) => (leaders.get(signingKey) ?? 0) >= present);
     const ofOthers = appointments.filter((other) => other.userId !== userId);
-    const adminsSince = ofOthers.map(({ signedAt }) => signedAt);
+    const adminsSince = ofOthers.map(timeSaid);
     return isBackUnheard(byEquals, adminsSince) ? (byEquals.findLast(isOver) ?? []) : [];
   });
 }
@@ -136,7 +136,7 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   const judges = await judgesOf(context, farewells);
   let isWhole = true;
   const areSigned = await signEach(renewer, farewells, async (leaver, farewell) => {
-    const isBack = !isOver(leaver) && (leaver.signedAt ?? 0) > farewell.signedAt;
+    const isBack = !isOver(leaver) && timeSaid(leaver) > farewell.signedAt;
     if (!isBack && !(await endWordOf(leaver, farewell, renewer, judges))) {
       isWhole = false;
     }
@@ -157,7 +157,7 @@ function findFarewells(renewer: Renewer): SignedVersion[] {
     if (!farewell || !isOver(farewell)) return [];
     const counted = countedVersions(versions, leaders);
     const latest = counted.at(-1);
-    const since = counted.findLast((version) => !isOver(version))?.signedAt ?? 0;
+    const since = timeSaid(counted.findLast((version) => !isOver(version)) ?? {});
     if (farewell.signedAt <= since) return [];
     // Whoever has made them a Reader or Writer had not heard of it.
     const isKept = latest?.key === farewell.signingKey && !isOver(latest);

@@ -4,6 +4,7 @@ import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { isOver } from '../../../sdk/data/groups/membership';
+import { timeSaid } from '../../../sdk/data/signing/signed-after';
 import { keySucceeds, replacesKeyOf } from '../../../sdk/data/users/signing';
 import { type User, Users } from '../../../sdk/data/users/users';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
@@ -91,7 +92,7 @@ export async function judgeShownGrants(
   const isNews = (grant: SignedVersion) => {
     const versions = membershipAmong(known.byUserId.get(grant.userId) ?? [], authority);
     const counted = countedVersions(versions, leaders);
-    const isLatest = counted.every(({ signedAt }) => signedAt < grant.signedAt);
+    const isLatest = counted.every((version) => timeSaid(version) < timeSaid(grant));
     return counted.length === 0 || (isOwn(grant) && isLatest);
   };
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);
@@ -102,7 +103,8 @@ export async function judgeShownGrants(
     const grants = changes.filter(({ changeId }) => newIds.has(changeId));
     await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes, newcomers))]);
   } else if (!isOver(own) && mayGrant(leaders.get(own.signingKey) ?? None, own.role)) {
-    const { role, signedAt } = own;
+    const { role } = own;
+    const signedAt = timeSaid(own);
     rules.noteUnheardGuest?.({ groupId: dataContext.groupId, userId, publicKey, role, signedAt });
   }
   if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { scatteredRandom, seedsToRun } from '../../../test/support/seeded-random';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
+import { timeByLink } from '../signing/signed-after';
 import { countedVersions, type MembershipVersion } from './counted-memberships';
 import { leadersOf } from './leaders';
 
@@ -54,6 +55,30 @@ test('nothing that a removed Admin signs counts, whatever its date', () => {
   assert.deepEqual(outcomeOf(...ADMINS, removal, ...words), {
     ...{ ann: None, bob: Admin, cat: Admin, wim: Writer },
   });
+});
+
+test('what an open link gives yields to all that was decided, and not to what decides nothing', () => {
+  const now = Date.UTC(2026, 5);
+  const dan = { userId: 'dan', key: 'dan' };
+  const byLink = (agoMs: number, role: GroupMemberRole = Writer): MembershipVersion => {
+    return { ...dan, signingKey: 'ann', role, signedAt: timeByLink(now - agoMs) };
+  };
+  const said = (agoMs: number, role: GroupMemberRole, deleted?: true, signingKey = 'bob') => {
+    return { ...dan, signingKey, role, deleted, signedAt: now - agoMs };
+  };
+  const leaders = leadersOf('fay', membershipsIn(ADMINS));
+  for (const [what, expected, ...versions] of [
+    ['the later of two links', Reader, byLink(20), byLink(10, Reader)],
+    ['a removal from before', None, byLink(10), said(20, None, true)],
+    ['a role that an Admin gave them', Reader, byLink(10), said(20, Reader)],
+    ['an invite that came to nothing', Writer, byLink(10), said(5, Reader, true)],
+    ['that of somebody who had removed them', None, byLink(10), said(5, Writer, true)],
+    ['their own farewell from before', Admin, byLink(10, Admin), said(20, None, true, 'dan')],
+    ['their own farewell since', None, byLink(10, Admin), said(5, None, true, 'dan')],
+  ] as const) {
+    const standing = countedVersions(versions, leaders).at(-1);
+    assert.equal(standing?.deleted ? None : standing?.role, expected, what);
+  }
 });
 
 test('whoever is removed has no say, though the removal names a role', () => {

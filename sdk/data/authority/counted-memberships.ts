@@ -1,4 +1,6 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { isAfterRemoval, isEndOfInvite, isOver } from '../groups/membership';
+import { isByLink, timeSaid } from '../signing/signed-after';
 
 /** One signed version of a membership: the role that somebody has given a member. */
 export interface MembershipVersion {
@@ -33,6 +35,8 @@ export interface Standing {
   readonly role: GroupMemberRole;
   /** The one under which others had let the member in. */
   readonly memberKey?: string | undefined;
+  /** Since when they are in by an open link alone. */
+  readonly linkedAt?: number | undefined;
   /** Each by which they may be an Admin then, or more, and nothing if they may be none. */
   readonly grants: Set<Grant | undefined>;
 }
@@ -69,29 +73,43 @@ export function standingsAfter(membership: Membership, sure: Roles, possible: Ro
       if (counts(version, standing, sure)) standings.delete(name);
       added.push(standingAfter(version, standing));
     }
-    for (const { role, memberKey, grants } of added) {
-      const name = `${role} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
+    for (const { role, memberKey, linkedAt, grants } of added) {
+      const name = `${role} ${linkedAt} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
       const same = standings.get(name);
       if (same) for (const one of grants) same.grants.add(one);
-      else standings.set(name, { role, memberKey, grants: new Set(grants) });
+      else standings.set(name, { role, memberKey, linkedAt, grants: new Set(grants) });
     }
   }
   return [...standings.values()];
 }
 
-function counts(version: MembershipVersion, { role, memberKey }: Standing, roles: Roles): boolean {
+function counts(version: MembershipVersion, standing: Standing, roles: Roles): boolean {
+  const { role, memberKey } = standing;
   // Whether somebody's word on themselves counts must not follow from that word.
   const isOwn = version.signingKey === memberKey;
   const signerRole = isOwn ? role : (roles.get(version.signingKey) ?? None);
   const isInVain = (roles.inVain?.size ?? 0) > 0 && roles.inVain?.has(nameOf(version));
   const hasRight = mayGrant(signerRole, version.role) && signerRole >= role;
-  return hasRight && !isInVain && !passesForAnothers(version, memberKey);
+  return (
+    hasRight &&
+    !isInVain &&
+    !passesForAnothers(version, memberKey) &&
+    !leavesToLink(version, standing)
+  );
+}
+
+/** An invite that comes to nothing ends nothing that a link has given, and nor does an earlier farewell. */
+function leavesToLink(version: MembershipVersion, { linkedAt, memberKey }: Standing): boolean {
+  if (linkedAt === undefined || !isOver(version) || isByLink(version)) return false;
+  const isEarlierFarewell = version.signingKey === memberKey && version.signedAt < linkedAt;
+  return isEarlierFarewell || (isEndOfInvite(version) && !isAfterRemoval(version));
 }
 
 function standingAfter(version: MembershipVersion, { memberKey, grants }: Standing): Standing {
   return {
     role: version.role,
     memberKey: makesMember(version) ? version.key : memberKey,
+    linkedAt: makesMember(version) && isByLink(version) ? timeSaid(version) : undefined,
     // Somebody's own farewell does not end what they had decided before it.
     grants: isByOther(version) ? new Set([makesLeader(version) ? version : undefined]) : grants,
   };

@@ -3,6 +3,7 @@ import { numberComponents } from '../../util/components';
 import { deepEqual } from '../../util/deep-equal';
 import { groupBy } from '../../util/group-by';
 import { PriorityQueue } from '../../util/priority-queue';
+import { timeSaid } from '../signing/signed-after';
 import {
   countedVersions,
   type Grant,
@@ -404,7 +405,7 @@ function beginningsOf(
     if (beginnings.has(leader)) continue;
     beginnings.set(leader, time);
     for (const { key, signedAt } of grantsBySigner.get(leader) ?? []) {
-      next.add([key, Math.max(time, signedAt)]);
+      next.add([key, Math.max(time, timeSaid({ signedAt }))]);
     }
   }
   return beginnings;

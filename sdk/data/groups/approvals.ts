@@ -13,7 +13,12 @@ import { endUpdatesBy } from '../packages/end-updates';
 import { keepLimitsBy } from '../packages/kept-limits';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import { timeOfChangeTo, timeOfKeepingGuest, timeOfTakingBack } from '../signing/signed-after';
+import {
+  timeOfChangeTo,
+  timeOfKeepingGuest,
+  timeOfTakingBack,
+  timeSaid,
+} from '../signing/signed-after';
 import { type Changes, changesFor, type Settlement } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
 import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
@@ -102,7 +107,7 @@ export function afterGranter(
   { role, signedAt = 0 }: Pick<GroupMember, 'role' | 'signedAt'>,
   granter: Pick<GroupMember, 'signedAt'> = {},
 ): SaveOptions {
-  const isEarly = role >= GroupMemberRole.Admin && signedAt < (granter.signedAt ?? 0);
+  const isEarly = role >= GroupMemberRole.Admin && timeSaid({ signedAt }) < timeSaid(granter);
   return isEarly ? { writtenAt: timeOfChangeTo(granter) } : {};
 }
 

@@ -29,6 +29,7 @@ import {
   timeOfChangeTo,
   timeOfDecision,
   timeOfRenewedRemoval,
+  timeSaid,
 } from '../signing/signed-after';
 import {
   checkOwnSave,
@@ -244,7 +245,8 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isAdmin = { role: { $gte: Admin } };
     if (stored && isChange) {
       const admins = role >= Admin && held < Admin ? await this.list(isAdmin) : [];
-      return timeOfChangeTo(stored, ...admins);
+      const adminsSince = admins.map((admin) => ({ signedAt: timeSaid(admin) }));
+      return timeOfChangeTo(stored, ...adminsSince);
     }
     const isEndOfInvite = { deleted: true, role: { $gt: None } }; // which may have been that of an Admin
     const admins = await this.list({ $or: [isAdmin, isEndOfInvite] });

@@ -9,12 +9,13 @@ import {
   isSignedUnaskedAfter,
   isTakenBackBy,
   isTimeOfChangeTo,
+  timeSaid,
   versionChangedBy,
 } from '../signing/signed-after';
 import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 import type { GroupMember } from './members';
-import { isAfterRemoval, isEndOfInvite, isOver, tellsOfRemoval } from './membership';
+import { hasLeft, isAfterRemoval, isEndOfInvite, isOver, tellsOfRemoval } from './membership';
 import { nameOfWord } from './signed-membership';
 
 /** What its signer has meant by a version of a membership. Its date tells: see `signed-after`. */
@@ -73,7 +74,7 @@ export class MembershipHistory {
       if (isAfterRemoval(version) && !this.#isExplained(version)) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
       this.#words.push(word);
-      if (word.meaning === 'removal') this.#endAll(timeOf(version));
+      if (word.meaning === 'removal') this.#endAll(timeOf(version), hasLeft(version));
       if (isTakenBack(word)) for (const own of this.#takenBackBy(word)) this.#ended.add(own);
     }
   }
@@ -235,9 +236,12 @@ export class MembershipHistory {
     return mayGrant(signerRole, version.role);
   }
 
-  #endAll(removedAt: number): void {
+  #endAll(removedAt: number, hasLeft = false): void {
     this.removedAt = removedAt;
-    for (const word of this.#words) this.#ended.add(word);
+    for (const word of this.#words) {
+      const isSince = hasLeft && timeSaid(word.version) > removedAt;
+      if (!isSince) this.#ended.add(word);
+    }
   }
 }
 

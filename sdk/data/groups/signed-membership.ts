@@ -5,6 +5,7 @@ import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import type { Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
+import { isByLink } from '../signing/signed-after';
 
 export const groupMemberSchema = z.object({
   groupMemberId: zodPeerId,
@@ -59,13 +60,17 @@ export function nameOfWord(
   return [signingKey, signedAt, role, deleted, memberKey].join();
 }
 
-/** Of what each has said, only the last, as in a store. With a lower role, an Owner may keep one word and lose the other. */
-export function latestOfEach<Version extends Pick<SignedMembership, 'role' | 'signingKey'>>(
-  versions: readonly Version[],
-): Version[] {
+/**
+ * Of what each has said, only the last, as in a store. With a lower role, an Owner may keep one word and lose the other. And
+ * what somebody's link gives takes the place of nothing that they have decided.
+ */
+export function latestOfEach<
+  Version extends Pick<SignedMembership, 'role' | 'signedAt' | 'signingKey'>,
+>(versions: readonly Version[]): Version[] {
   const latestByVoice = new Map<string, Version>();
   for (const version of versions) {
-    const voice = `${version.signingKey} ${version.role > GroupMemberRole.Admin}`;
+    const needsOwner = version.role > GroupMemberRole.Admin;
+    const voice = `${version.signingKey} ${needsOwner} ${isByLink(version)}`;
     latestByVoice.delete(voice); // moves it to the end
     latestByVoice.set(voice, version);
   }

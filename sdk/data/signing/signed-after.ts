@@ -25,6 +25,14 @@ const SIGNED_AFTER_MS = {
   change: 1000,
 } as const;
 
+/**
+ * An open link decides on nobody. So what it gives is dated this much earlier, before all that anybody has decided, and yields
+ * to that, whenever this device hears of it.
+ */
+const LINKS_EARLIER_MS = 1_750_000_000_000;
+/** Earlier than anything that was decided. */
+const FIRST_DAY = Date.UTC(2026, 0, 1);
+
 /** More changes that follow each other apart from everybody are not looked for. */
 const MAX_CHANGES = 10;
 /** So often may the program have signed either version again. */
@@ -70,6 +78,21 @@ export function timeOfLettingInAgain({ signedAt = 0 }: Signed): number {
 
 export function timeOfKeepingGuest({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.keptGuest;
+}
+
+/** For what an open link gives at `now`. */
+export function timeByLink(now: number): number {
+  return Math.floor(now) - LINKS_EARLIER_MS;
+}
+
+/** Whether an open link has given it, or it changes or ends what one has given. */
+export function isByLink({ signedAt = 0 }: Signed): boolean {
+  return signedAt < FIRST_DAY && signedAt > FIRST_DAY - LINKS_EARLIER_MS;
+}
+
+/** When it was said, which for what an open link gives is not its date. */
+export function timeSaid({ signedAt = 0 }: Signed): number {
+  return isByLink({ signedAt }) ? signedAt + LINKS_EARLIER_MS : signedAt;
 }
 
 /**
