@@ -127,6 +127,17 @@ for (const [kind, open] of Object.entries({
     assert.equal((await gateway.get(notes, id))?.title, 'pasted');
   });
 
+  test(`${kind}: a save that names what was edited leaves the rest as others have written it`, async (t) => {
+    const gateway = open(t);
+    const notes = newTable(secondVersion);
+    await gateway.register(notes);
+    const row = { id: newid(), title: 'a', due: new Date(5) };
+    await gateway.save(notes, { ...row, title: 'written since' });
+    const { due, ...edited } = row;
+    await gateway.call(notes, 'save', [edited, { editedFields: ['due'] }]);
+    assert.deepEqual(await gateway.get(notes, row.id), { id: row.id, title: 'written since' });
+  });
+
   test(`${kind}: rows that do not fit are refused, and an owner has one row for each key`, async (t) => {
     const gateway = open(t);
     const [notes, votes] = [newTable(), newTable({ ...signed, signedKey: ['title'] })];

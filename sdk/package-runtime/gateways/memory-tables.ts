@@ -2,7 +2,7 @@ import { signedPackageRowForStorage } from '../../data/signing/signed-row-form';
 import { isSignedRowId, signedRowIdFor } from '../../data/signing/signed-row-id';
 import { Emitter } from '../../events/events';
 import { equalsOperand } from '../../orm/query/filter-memory';
-import type { DataChangedEvent, DataFilter, QueryOptions, Row } from '../../orm/types';
+import type { DataChangedEvent, DataFilter, QueryOptions, Row, SaveOptions } from '../../orm/types';
 import { isid, newid } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
 import type { PackageTableMetaData } from './table-declaration';
@@ -64,12 +64,14 @@ class MemoryTable implements KeptTable {
     return this.list(filter)[0];
   }
 
-  save(given: Row): Row {
+  save(given: Row, { editedFields }: SaveOptions = {}): Row {
     const identified = this.#identified(given);
     const id = this.#idOf(identified);
     const stored = this.#rowsById.get(id);
     const op = stored ? 'update' : 'insert';
-    const row = signedPackageRowForStorage(this.metaData, identified, undefined, stored);
+    const isWhole = !stored || !editedFields || this.metaData.signedBy;
+    const edited = isWhole ? identified : { ...stored, ...membersOf(identified, editedFields) };
+    const row = signedPackageRowForStorage(this.metaData, edited, undefined, stored);
     this.#rowsById.set(id, row);
     void this.#emitter.emit({ dataObject: row, op, source: 'local' });
     return row;
@@ -142,4 +144,8 @@ function toCondition([name, wanted]: [string, unknown]): (row: Row) => boolean {
     throw new Error('The memory table gateway supports equality and $in filters only');
   }
   return (row) => values.some((value) => equalsOperand(row[name], value));
+}
+
+function membersOf(row: Row, names: readonly string[]): Row {
+  return Object.fromEntries(names.map((name) => [name, row[name]]));
 }
