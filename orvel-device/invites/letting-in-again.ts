@@ -3,8 +3,14 @@ import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { isAfterRemoval, isOver } from '../../sdk/data/groups/membership';
 import type { Word } from '../../sdk/data/groups/membership-history';
 import type { Invite } from '../../sdk/data/invites';
-import { timeOfKeepingGuest, timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
+import {
+  timeOfCorrecting,
+  timeOfKeepingGuest,
+  timeOfLettingInAgain,
+  timeOfLettingInForNow,
+} from '../../sdk/data/signing/signed-after';
 import { stampSignAndSave } from '../../sdk/data/signing/signed-save';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import type { InviteContext } from './invite-context';
 import { isDirectByUser } from './invite-rows';
@@ -27,7 +33,7 @@ export async function letInAgain(
   known: KnownMembership,
   invites: readonly Invite[],
 ): Promise<boolean> {
-  const { authority, givenBefore, group, history, isHere, member, own, standing } = known;
+  const { authority, givenBefore, history, isHere, own } = known;
   if (!own || !isOver(own.version)) return false;
   const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
   // Otherwise they may have come by what another Admin had given, or been removed, of which only the end still tells.
@@ -64,16 +70,109 @@ export async function letInAgain(
   const isByLinkAlone = given.meaning === 'grant' && !isAccepted(given);
   const role = (isByLinkAlone && request?.role) || given.version.role;
   const said = { publicKey, role, ...(deleted === false && { deleted }) };
-  const writtenAt = timeOfLettingInAgain(own.version);
+  await sayInstead(context, known, said, timeOfLettingInAgain(own.version));
+  return true;
+}
+
+/**
+ * The same where only the rows of the invites tell of it, as the grant is on a device that may be off for long. Once that
+ * is heard, it corrects the role, or removes the person again.
+ */
+export async function letInForNow(
+  context: InviteContext,
+  known: KnownMembership,
+  others: readonly Invite[],
+): Promise<void> {
+  const { history, own } = known;
+  const arrival = lastArrival(known, others);
+  if (!arrival || !own || !isOver(own.version)) return;
+  const isReturn = history.removedAt > 0;
+  await sayRole(context, known, arrival.role, isReturn, timeOfLettingInForNow(own.version));
+}
+
+/** Whether `letInForNow` has signed what the user has said last. */
+export function isForNow({ version }: Word, invites: readonly Invite[]): boolean {
+  if (isOver(version)) return false;
+  return invites.some(({ createdAt, status }) => {
+    const letInAt = timeOfLettingInForNow({ signedAt: createdAt.getTime() });
+    return status !== 'pending' && Math.abs((version.signedAt ?? 0) - letInAt) < SIGNED_AGAIN_MS;
+  });
+}
+
+/** Says the role that the person has had since, if this device knows what they were given then. */
+export async function correctRole(
+  context: InviteContext,
+  known: KnownMembership,
+  { letInAt }: Arrival,
+  invites: readonly Invite[],
+): Promise<void> {
+  const { history, own } = known;
+  if (!own) return;
+  const inVain = invites.filter((invite) => invite.status !== 'accepted');
+  const isOfArrival = (grant: Word) =>
+    grant.signer === own.signer &&
+    timeOf(grant) > letInAt - SIGNED_BEFORE_MS &&
+    !inVain.some((invite) => isGrantOf(invite, grant));
+  const earlier = history.words.slice(0, history.words.indexOf(own));
+  const given = earlier.findLast((word) => word.grants.some(isOfArrival));
+  if (!given || given.version.role === own.version.role) return;
+  const isReturn = own.version.deleted === false;
+  await sayRole(context, known, given.version.role, isReturn, timeOfCorrecting(own.version));
+}
+
+interface Arrival {
+  readonly role: GroupMemberRole;
+  readonly letInAt: number;
+}
+
+/** What the user has given last to somebody who has accepted it, since any removal, as the rows tell. */
+export function lastArrival(
+  { history, member: { publicKey, userId } }: KnownMembership,
+  invites: readonly Invite[],
+): Arrival | undefined {
+  return invites
+    .filter(({ status }) => status === 'accepted')
+    .filter(({ counterpart: by }) => by?.userId === userId && by.publicKey === publicKey)
+    .map((invite) => {
+      const { createdAt, grantedAt, raise, role = GroupMemberRole.None } = invite;
+      // A link has given nothing to whoever had such a role already.
+      const letInAt = isDirectByUser(invite) ? createdAt : (grantedAt ?? raise?.signedAt);
+      return { role, letInAt: Number(letInAt ?? 0) };
+    })
+    .filter(({ letInAt }) => letInAt > history.removedAt)
+    .sort((a, b) => a.letInAt - b.letInAt)
+    .at(-1);
+}
+
+async function sayRole(
+  context: InviteContext,
+  known: KnownMembership,
+  role: GroupMemberRole,
+  isReturn: boolean,
+  writtenAt: number,
+): Promise<void> {
+  const { authority, own } = known;
+  if (!own || !mayGrant(authority.roles.get(own.signer) ?? GroupMemberRole.None, role)) return;
+  const { publicKey } = own.version;
+  const said = { publicKey, role, ...(isReturn && { deleted: false }) };
+  await sayInstead(context, known, said, writtenAt);
+}
+
+/** In place of the user's last word. */
+async function sayInstead(
+  context: InviteContext,
+  { group, member, own, standing }: KnownMembership,
+  said: Pick<GroupMember, 'deleted' | 'publicKey' | 'role'>,
+  writtenAt: number,
+): Promise<void> {
   const members = GroupMembers(group);
-  if (own !== standing) {
+  if (own && own !== standing) {
     await members.signBeneath(own.version, said, writtenAt);
-    return true;
+    return;
   }
   const { deleted: _, ...ended } = member;
   const sign = (row: GroupMember) => addSignatureToObject(row, context.localDevice.keys.secretKey);
   await stampSignAndSave(members, sign, { ...ended, ...said }, { writtenAt }, member);
-  return true;
 }
 
 /**
@@ -127,6 +226,29 @@ export async function removeAgain(
         !isInVain(word),
     );
   if (!isLetInSince) await GroupMembers(group).renewRemoval(member);
+}
+
+/**
+ * Writes the user's last removal of a person to their invites, for the user's other devices. These never get it once an
+ * invite has replaced it, and would take whoever had accepted an earlier one for a member.
+ */
+export async function noteRemoval(
+  { rows }: InviteContext,
+  { history, own }: KnownMembership,
+  invites: readonly Invite[],
+): Promise<void> {
+  const removal = history.words.findLast(
+    ({ meaning, signer }) => meaning === 'removal' && signer === own?.signer,
+  );
+  if (!removal) return;
+  const removedAt = new Date(timeOf(removal));
+  const isUntold = (invite?: Invite) => Number(invite?.removedAt ?? 0) < removedAt.getTime();
+  for (const { inviteId } of invites.filter((it) => isDirectByUser(it) && isUntold(it))) {
+    await rows.inTurn(async () => {
+      const row = await rows.table.get(inviteId);
+      if (row && isUntold(row)) await rows.change(row, { removedAt }, UNASKED);
+    });
+  }
 }
 
 /** A direct invite gives the role at once. Whoever was removed since may say yes to it all the same. */

@@ -92,8 +92,14 @@ class Leaders {
     await this.meet();
   }
 
-  /** The roles that Dan has with each of them. */
+  /** The roles that Dan has with each of them, once they have met. */
   async play(steps: string): Promise<GroupMemberRole[]> {
+    await this.act(steps);
+    await this.meet();
+    return Promise.all(Object.values(this.#leaders).map(({ store }) => this.#roleIn(store)));
+  }
+
+  async act(steps: string): Promise<void> {
     for (const step of steps.split(', ')) {
       this.#pass(HOUR_MS);
       const [name = '', what = '', role, at = role] = step.split(' ');
@@ -107,10 +113,10 @@ class Leaders {
       else if (what === 'revokes') await this.#revoke(name as Name, role as Name);
       else await this.#decide(name as Name, what, Number(role) as GroupMemberRole);
     }
-    await this.meet();
-    return Promise.all(
-      Object.values(this.#leaders).map(({ store }) => this.#members(store).roleOf(this.dan.userId)),
-    );
+  }
+
+  roleAt(name: Name): Promise<GroupMemberRole> {
+    return this.#roleIn(this.#leaders[name]!.store);
   }
 
   latestWrites(): number[] {
@@ -306,6 +312,10 @@ class Leaders {
     const groupId = dataContext.dataContextId;
     const groupMemberId = deterministicGroupMemberId(groupId, userId);
     return { groupMemberId, groupId, userId, publicKey: keys.publicKey, role };
+  }
+
+  #roleIn(store: SyncedStore): Promise<GroupMemberRole> {
+    return this.#members(store).roleOf(this.dan.userId);
   }
 
   #members({ dataContext }: SyncedStore) {
@@ -630,6 +640,37 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     const leaders = new Leaders(setTime.bind(t.mock.timers));
     await leaders.found(steps);
     assert.deepEqual(new Set(await leaders.play(steps)), new Set([role]), steps);
+  }
+});
+
+test('whoever has come by one device stays when an invite of another was in vain, also while the first is off', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const isMember = 'ann invites 20, dan accepts ann';
+  const hasInvitedToo = 'laptop invites 60, meet ann+laptop';
+  for (const [steps, atLaptop, role] of [
+    [`${isMember}, ${hasInvitedToo}, laptop revokes`, Reader, Reader],
+    [`${isMember}, ${hasInvitedToo}, dan declines laptop`, Reader, Reader],
+    [`ann opens 20, ${hasInvitedToo}, laptop revokes`, Reader, Reader],
+    [`ann admits 20, ${hasInvitedToo}, dan declines laptop`, Reader, Reader],
+    // Only her first device knows what was said of him since.
+    [`${isMember}, ann gives 40, ${hasInvitedToo}, laptop revokes`, Reader, Writer],
+    [`${isMember}, meet ann+bob, bob gives 40, ${hasInvitedToo}, laptop revokes`, Reader, Writer],
+    [
+      `${isMember}, bob invites 40, dan accepts bob, ${hasInvitedToo}, laptop revokes`,
+      Reader,
+      Writer,
+    ],
+    [`${isMember}, meet ann+bob, bob removes, ${hasInvitedToo}, laptop revokes`, Reader, None],
+    [`${isMember}, ${hasInvitedToo}, ann removes, laptop revokes`, Reader, None],
+    [`${isMember}, ann removes, ${hasInvitedToo}, laptop revokes`, None, None],
+    [`ann admits 20, ann removes, ${hasInvitedToo}, laptop revokes`, None, None],
+    [`${isMember}, ann removes, ${isMember}, ${hasInvitedToo}, laptop revokes`, Reader, Reader],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found(steps);
+    await leaders.act(steps);
+    assert.equal(await leaders.roleAt('laptop'), atLaptop, steps);
+    assert.deepEqual(new Set(await leaders.play('meet')), new Set([role]), steps);
   }
 });
 

@@ -31,11 +31,16 @@ import type { InviteContext } from './invite-context';
 import { hasAccepted, isDirectByUser } from './invite-rows';
 import { type KnownMembership, readMembership, wasReadFromSince } from './known-membership';
 import {
+  correctRole,
+  isForNow,
   isGrantOf,
   isInPlaceOf,
   isKeptBesides,
+  lastArrival,
   latestByLink,
   letInAgain,
+  letInForNow,
+  noteRemoval,
   removeAgain,
   timeOfLettingIn,
 } from './letting-in-again';
@@ -74,7 +79,9 @@ export async function withdrawGrant(
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
     !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
   if (isDecidedSince && (givenBefore || isKeptBesides(invite, own))) return;
-  await takeBackAlone(context, known, others.filter(isDirectByUser));
+  if (await takeBackAlone(context, known, others.filter(isDirectByUser))) return;
+  const left = await readMembership(userContext, groupId, userId);
+  if (left) await letInForNow(context, left, others);
 }
 
 /** Whoever has accepted another invite of the user is let in again at once, or they would read that they are out. */
@@ -82,11 +89,11 @@ async function takeBackAlone(
   context: InviteContext,
   known: KnownMembership,
   others: readonly Invite[],
-): Promise<void> {
+): Promise<boolean> {
   await takeBack(known);
   const { groupId, userId } = known.member;
   const left = await readMembership(context.userContext, groupId, userId);
-  if (left) await letInAgain(context, left, others);
+  return !!left && letInAgain(context, left, others);
 }
 
 /** By another invite of the user, or before they were removed, if nothing else has let them in since. */
@@ -290,8 +297,9 @@ async function settle(
   known: KnownMembership,
   invites: readonly Invite[],
 ): Promise<void> {
-  const { history, own } = known;
+  const { givenBefore, history, own } = known;
   if (!own) return;
+  await noteRemoval(context, known, invites);
   const isAccepted = invites.some(({ status }) => status === 'accepted');
   const inVain = isAccepted
     ? []
@@ -316,9 +324,20 @@ async function settle(
     invites.some((it) => /declined|revoked/.test(it.status) && isGrantOf(it, grant));
   const inForce = own.grants.filter((grant) => history.isInForce(grant));
   const isOfRefused = inForce.length > 0 && inForce.every(isRefused);
+  const { groupId } = known.member;
+  const arrival = isForNow(own, invites)
+    ? lastArrival(known, await context.rows.table.list({ groupId, status: 'accepted' }))
+    : undefined;
+  // By a device that had yet to hear what others have given since.
+  const isOfEarlier = !!arrival && (givenBefore?.version.signedAt ?? 0) > arrival.letInAt;
   const isToEnd =
-    isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked || isOfRefused;
-  if (!isToEnd) await removeAgain(known, invites);
+    isTakenBack(own) ||
+    (isOfEnded && inVain.length > 0) ||
+    isOfRevoked ||
+    isOfRefused ||
+    isOfEarlier;
+  if (!isToEnd && arrival) await correctRole(context, known, arrival, invites);
+  else if (!isToEnd) await removeAgain(known, invites);
   // Without the rows nothing tells an invite that was accepted from the others, and this was judged while they were here.
   else if (invites.length === 0) await takeBack(known);
   else if (!(await letInAgain(context, known, invites)))

@@ -12,6 +12,8 @@ const SIGNED_AFTER_MS = {
   unasked: 1,
   /** For what others had given beside an invite that has come to nothing. */
   givenBack: 50,
+  /** The same as the next, by a device that knows of that other invite only by its row. Whichever knows more corrects it. */
+  letInForNow: 300,
   /** For what the user had given by another invite than that. It is a grant like the one that it repeats. */
   letInAgain: 400,
   /** For the user's own word on a guest of an Admin who is none any more: the guest stays, whatever comes of an invite. */
@@ -74,6 +76,15 @@ export function timeOfGivingBack({ signedAt = 0 }: Signed): number {
 
 export function timeOfLettingInAgain({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.letInAgain;
+}
+
+export function timeOfLettingInForNow({ signedAt = 0 }: Signed): number {
+  return signedAt + SIGNED_AFTER_MS.letInForNow;
+}
+
+/** For the same as `letInForNow`, with all that is known. */
+export function timeOfCorrecting({ signedAt = 0 }: Signed): number {
+  return timeOfLettingInAgain({ signedAt: signedAt - SIGNED_AFTER_MS.letInForNow });
 }
 
 export function timeOfKeepingGuest({ signedAt = 0 }: Signed): number {
