@@ -157,6 +157,31 @@ test('an open link undoes no decision of another Admin of which its maker had ye
   }
 });
 
+test('an Admin who was removed or lowered gets nothing back by leaving, where nobody has heard of it, and an open link', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const context = inviteContextOf(ann);
+  for (const left of [None, Reader]) {
+    const group = await foundGroup(ann, 'Team');
+    const groupId = group.dataContextId;
+    const bens = await joinGroup(group, ben, Admin);
+    const eve = newIdentity('Eve');
+    await addMember(group, eve, Admin);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    const stored = (await membershipOf(bens, eve.userId))!;
+    if (left === None) await GroupMembers(bens).delete(stored);
+    else await GroupMembers(bens).signAndSave({ ...stored, role: left });
+    await delay(MOMENT_MS);
+    const farewell = signedMembership(groupId, eve, eve, None, { deleted: true });
+    await a.receive([membershipChange(farewell)], eve.user);
+    const terms = { groupId, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+    const { token } = await issueGroupLink(context, terms);
+    assert.equal((await context.rows.get(await askByLink(context, token, eve)))?.mode, 'approve');
+    await converge(a, b);
+    assert.ok((await GroupMembers(group).roleOf(eve.userId)) <= left);
+  }
+});
+
 test('the user is asked about each guest of an open link who had been removed before, also if another group is damaged', async (t) => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const damaged = await foundGroup(ann, 'Damaged');

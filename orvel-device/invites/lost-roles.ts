@@ -33,9 +33,10 @@ export async function rolesLostSince(
   return [...(await removalsSince(group, since)), ...(await loweredSince(group, since, role))];
 }
 
+/** Or has left, as far as this device has heard: whoever was removed can say so afterwards, where nobody knows of that yet. */
 export async function hasBeenRemoved(group: DataContext, userId: string): Promise<boolean> {
   const member = await membershipOf(group, userId);
-  return !!member && isRemovedByOthers(group, member);
+  return !!member && (hasLeft(member) || (await isRemovedByOthers(group, member)));
 }
 
 /**
