@@ -87,6 +87,19 @@ test('a new role brings back nobody who was removed before it, and a new Admin c
   assert.ok((await members.signAndSave({ ...letInAgain, role: Admin })).signedAt! > signedAt);
 });
 
+test('no Admin is made in the future, whatever date another has given what a link gives', async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const [cleo, zoe] = [newIdentity('Cleo'), newIdentity('Zoe')];
+  const granted = await addMember(group, cleo, Writer);
+  const signedAt = Date.UTC(2025, 11, 31); // 1.75e12 ms later is the year 2081
+  await GroupMembers(group).save(
+    signedMembership(group.dataContextId, ann, zoe, Admin, { signedAt }),
+  );
+  const raised = await GroupMembers(group).signAndSave({ ...granted, role: Admin });
+  assert.ok(raised.signedAt! < Date.now() + 60_000);
+});
+
 test('to let in a new key of a member is no new role, but a decision of now', async () => {
   const ann = await openPerson();
   const group = await foundGroup(ann);

@@ -245,7 +245,10 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isAdmin = { role: { $gte: Admin } };
     if (stored && isChange) {
       const admins = role >= Admin && held < Admin ? await this.list(isAdmin) : [];
-      const adminsSince = admins.map((admin) => ({ signedAt: timeSaid(admin) }));
+      // What a link gives can bear the date of one that is used in fifty years, and no device takes a role of then.
+      const adminsSince = admins.map(({ signedAt = 0 }) => ({
+        signedAt: Math.max(signedAt, Math.min(timeSaid({ signedAt }), Date.now())),
+      }));
       return timeOfChangeTo(stored, ...adminsSince);
     }
     const isEndOfInvite = { deleted: true, role: { $gt: None } }; // which may have been that of an Admin
