@@ -182,6 +182,34 @@ test('an Admin who was removed or lowered gets nothing back by leaving, where no
   }
 });
 
+test('an open link lets in whoever had come by an Admin who was lowered before others heard of it', async () => {
+  const [ann, ben, cleo] = await Promise.all(
+    ['Ann', 'Ben', 'Cleo'].map((name) => openPerson(name)),
+  );
+  const context = inviteContextOf(ann!);
+  const group = await foundGroup(ann!, 'Team');
+  const groupId = group.dataContextId;
+  const bens = await joinGroup(group, ben!, Admin);
+  const cleos = await joinGroup(group, cleo!, Admin);
+  const stores = await Promise.all([ann!, ben!, cleo!].map((one) => openGroupStore(one, groupId)));
+  await converge(...stores);
+  const hal = newIdentity('Hal');
+  await addMember(bens, hal, Writer);
+  const bensRow = (await membershipOf(cleos, ben!.userId))!;
+  await GroupMembers(cleos).signAndSave({ ...bensRow, role: Reader });
+  await converge(...stores);
+  const roles = () =>
+    Promise.all(stores.map((it) => GroupMembers(it.dataContext).roleOf(hal.userId)));
+  assert.deepEqual(await roles(), [None, None, None]);
+
+  const terms = { groupId, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  const request = await context.rows.get(await askByLink(context, token, hal));
+  assert.deepEqual([request?.status, request?.note], ['accepted', undefined]);
+  await converge(...stores);
+  assert.deepEqual(await roles(), [Writer, Writer, Writer]);
+});
+
 test('the user is asked about each guest of an open link who had been removed before, also if another group is damaged', async (t) => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const damaged = await foundGroup(ann, 'Damaged');

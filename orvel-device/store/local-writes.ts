@@ -55,7 +55,9 @@ export function saveRecord(
     );
   }
   const dictated = dictatedTime(rows, row, rows.store.groupId !== undefined);
-  if (dictated !== undefined && latest && dictated < latest.createdAt) {
+  // Where roles decide which version stands, and none does, the later one counts for nothing.
+  const isInVain = rows.isRanked && !stored && latest?.op === 'set';
+  if (dictated !== undefined && latest && dictated < latest.createdAt && !isInVain) {
     // Every other device would keep the later version, so this one does too.
     if (stored) return stored;
     throw new Error(`${nameOf(record)} has a later version than the one being saved`);
