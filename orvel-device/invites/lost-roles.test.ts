@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter, membershipOf } from '../../sdk/data/groups/members';
+import { timeByLink } from '../../sdk/data/signing/signed-after';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { ASKED } from '../../sdk/orm/unasked';
@@ -115,10 +116,11 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
 test('an open link undoes no decision of another Admin of which its maker had yet to hear', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const context = inviteContextOf(ann);
-  for (const [given, role, left] of [
+  for (const [given, role, left, isByLink] of [
     [Reader, None, [None, None]],
     [Reader, Reader, [Writer, None]],
     [Writer, Reader, [Reader, None]],
+    [Writer, Reader, [Reader, None], true],
     [Writer, Writer, [Writer, None]],
     [Admin, Admin, [Admin, Writer]],
   ] as const) {
@@ -128,7 +130,11 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     await converge(a, b);
     const [hal, zoe] = [newIdentity('Hal'), newIdentity('Zoe')];
-    await addMember(bens, hal, given);
+    if (isByLink) {
+      await Users(bens).save({ ...hal.user });
+      const signedAt = timeByLink(Date.now());
+      await GroupMembers(bens).save(signedMembership(groupId, ben, hal, given, { signedAt }));
+    } else await addMember(bens, hal, given);
     const hals = (await membershipOf(bens, hal.userId))!;
     if (role === None) await GroupMembers(bens).delete(hals);
     else if (role !== given) {

@@ -4,13 +4,14 @@ import { uniqueBy } from '../../util/group-by';
 import { groupSigner } from '../authority/queries';
 import type { GroupAuthority } from '../authority/types';
 import {
+  isChangeOf,
+  isChangeOfTakenBack,
   isGivenBackAfter,
   isRenewalOf,
   isSignedUnaskedAfter,
   isTakenBackBy,
   isTimeOfChangeTo,
   timeSaid,
-  versionChangedBy,
 } from '../signing/signed-after';
 import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
@@ -96,10 +97,9 @@ export class MembershipHistory {
 
   /** Whether its signer has changed the very grant that they had taken back on another device, and not what that left. */
   isOfTakenBack({ signer, version }: Word): boolean {
-    const changed = versionChangedBy(version);
     const ends = this.#words.filter((word) => word.signer === signer && isTakenBack(word));
-    const isOfLeft = ends.some((end) => timeOf(end.version) === changed.signedAt);
-    return !isOfLeft && ends.some((end) => isTakenBackBy(changed, end.version));
+    const isOfLeft = ends.some((end) => isChangeOf(end.version, version));
+    return !isOfLeft && ends.some((end) => isChangeOfTakenBack(end.version, version));
   }
 
   /**
@@ -187,8 +187,7 @@ export class MembershipHistory {
         (earlier) => earlier.role === version.role && isRenewalOf(earlier, version),
       );
       // Or two devices of one user change what was signed again for a new key, one this and one that.
-      const changed = versionChangedBy(version);
-      const isChange = this.#everSaid.some((earlier) => timeOf(earlier) === changed.signedAt);
+      const isChange = this.#everSaid.some((earlier) => isChangeOf(earlier, version));
       if (!isAnothers && !isChange) return 'stand-in';
     }
     if (own.some((earlier) => isGivenBackAfter(earlier.version, version))) return 'stand-in';

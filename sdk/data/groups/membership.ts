@@ -9,7 +9,7 @@ import type { GroupMember } from './members';
 //
 // - To let somebody in gives their key a role. It is dated now, and only this brings back whoever was removed.
 // - An open link decides on nobody. What it gives is dated before all that was decided.
-// - A new role changes the grant that its signer saw, and is dated soon after that.
+// - A new role changes the grant that its signer saw, and is dated soon after that, or after what any link gives.
 // - A removal ends all of it, by whomever they were let in. It is dated now.
 // - Taking back an invite takes back what that invite gave, and nothing that was given beside it.
 // - What the program signs by itself is `UNASKED`.

@@ -32,6 +32,8 @@ const SIGNED_AFTER_MS = {
  * to that, whenever this device hears of it.
  */
 const LINKS_EARLIER_MS = 1_750_000_000_000;
+/** Another role for whoever came by a link is dated so much later, after what any other link gives. */
+const ROLES_AFTER_LINKS_MS = 800_000_000_000;
 /** Earlier than anything that was decided. */
 const FIRST_DAY = Date.UTC(2026, 0, 1);
 
@@ -103,7 +105,14 @@ export function isByLink({ signedAt = 0 }: Signed): boolean {
 
 /** When it was said, which for what an open link gives is not its date. */
 export function timeSaid({ signedAt = 0 }: Signed): number {
-  return isByLink({ signedAt }) ? signedAt + LINKS_EARLIER_MS : signedAt;
+  return isByLink({ signedAt }) ? timeAmongLinks(signedAt) + LINKS_EARLIER_MS : signedAt;
+}
+
+/** Of what an open link gives, or of a change of that: as if it were dated soon after it. */
+function timeAmongLinks(signedAt: number): number {
+  const firstChange = FIRST_DAY - LINKS_EARLIER_MS + ROLES_AFTER_LINKS_MS;
+  const isChange = isByLink({ signedAt }) && signedAt >= firstChange;
+  return isChange ? signedAt - ROLES_AFTER_LINKS_MS : signedAt;
 }
 
 /**
@@ -127,7 +136,8 @@ export function timeOfRenewedRemoval({ signedAt = 0 }: Signed): number {
 
 export function timeOfChangeTo(...seen: readonly Signed[]): number {
   const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
-  const changedAt = latest + SIGNED_AFTER_MS.change;
+  const isOfLink = isByLink({ signedAt: latest }) && timeAmongLinks(latest) === latest;
+  const changedAt = latest + SIGNED_AFTER_MS.change + (isOfLink ? ROLES_AFTER_LINKS_MS : 0);
   const now = Date.now(); // what was seen may come from a clock that is ahead of it
   return now > latest ? Math.min(changedAt, now) : changedAt;
 }
@@ -141,14 +151,23 @@ export function timeAfterChangesTo({ signedAt = 0 }: Signed): number {
   return isAhead ? signedAt + (MAX_CHANGES + 1) * SIGNED_AFTER_MS.change : 0;
 }
 
-/** When the version was signed that a change follows. It may also follow the appointment of another Admin. */
-export function versionChangedBy({ signedAt = 0 }: Signed): Signed {
-  return { signedAt: signedAt - SIGNED_AFTER_MS.change };
+/** Whether a person has changed the earlier one. They may also have followed the appointment of another Admin. */
+export function isChangeOf({ signedAt: earlier = 0 }: Signed, { signedAt = 0 }: Signed): boolean {
+  return timeAmongLinks(signedAt) === timeAmongLinks(earlier) + SIGNED_AFTER_MS.change;
+}
+
+/** Whether a person has changed the very version that `end` has taken back. */
+export function isChangeOfTakenBack(
+  { signedAt: endedAt = 0 }: Signed,
+  { signedAt = 0 }: Signed,
+): boolean {
+  const changed = { signedAt: timeAmongLinks(signedAt) - SIGNED_AFTER_MS.change };
+  return isTakenBackBy(changed, { signedAt: timeAmongLinks(endedAt) });
 }
 
 /** Whether the date is that of a change to what was signed at `seenAt`, or to such a change. */
 export function isTimeOfChangeTo(seenAt: number, signedAt: number): boolean {
-  const passedMs = signedAt - seenAt + MAX_RENEWALS;
+  const passedMs = timeAmongLinks(signedAt) - timeAmongLinks(seenAt) + MAX_RENEWALS;
   const changes = Math.floor(passedMs / SIGNED_AFTER_MS.change);
   const renewals = passedMs % SIGNED_AFTER_MS.change;
   return changes >= 1 && changes <= MAX_CHANGES && renewals < 2 * MAX_RENEWALS;
