@@ -298,6 +298,8 @@ export async function approveIfOpen(
     const { groupId, role = GroupMemberRole.None } = link;
     // Whoever cannot approve it needs no other reason.
     if (groupId) await groupToInviteTo(userContext, groupId, role, MAY_NOT_APPROVE);
+    // What this device knows of them tells the user more than what it may have missed.
+    await assertSenderHasLostNothing(context, request);
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
     if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
     const judge = async () => {

@@ -751,6 +751,28 @@ test('an open link from before the last sleep lets nobody in until an Admin has 
   assert.equal(await statusOf(), 'accepted');
 });
 
+test('whoever comes by an open link after a removal is named as such, also where no Admin comes to tell of others', async (t) => {
+  const ann = await openPerson('Ann');
+  const heard = { awakeMs: 0, hasFromAdmin: async () => false };
+  const context = inviteContextOf(ann, heard);
+  const group = await foundGroup(ann);
+  await addMember(group, newIdentity('Ben'), GroupMemberRole.Admin);
+  const eve = newIdentity('Eve');
+  const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
+  const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
+  await GroupMembers(group).delete(await addMember(group, eve, GroupMemberRole.Reader));
+  const requestIds = [
+    await askByLink(context, token, eve),
+    await askByLink(context, token, newIdentity('Guest')),
+  ];
+  heard.awakeMs = 11 * 60_000;
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
+  await decideOpenRequests(context);
+  const [eves, guests] = await Promise.all(requestIds.map((id) => context.rows.get(id)));
+  assert.match(eves?.note ?? '', /has been in the group before/);
+  assert.match(guests?.note ?? '', /may have removed them before, under another name/);
+});
+
 test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   let isHeard = true;

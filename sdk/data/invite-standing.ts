@@ -105,7 +105,8 @@ function describeGroupRow(row: Invite, name: string, ownRole?: GroupMemberRole):
     return { title: `Invited ${name} to ${group}`, detail: 'Waiting for them to accept.' };
   }
   if (direction === 'in' && mode === 'open' && row.status === 'pending') {
-    const detail = 'Waiting for another of your devices, which may have revoked the link.';
+    const detail =
+      'Another device may know that the link was revoked, or that they were removed. If none comes to tell, you decide in ten minutes.';
     return { title: `${name} is joining ${group}`, detail };
   }
   if (direction === 'in' || row.counterpart) {
