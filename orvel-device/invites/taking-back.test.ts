@@ -353,6 +353,7 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Writer,
     ],
     ['bob invites 40, dan accepts bob, ann invites 40, meet, ann lowers 20, ann revokes', Writer],
+    ['bob opens 40, ann invites 20, dan declines ann, meet, ann lowers 20', Writer],
     // Nobody hears the answer to the invite of somebody who is no Admin any more.
     [
       'bob invites 40, ann invites 20, meet, dan declines ann, meet, ann lowers 20, ann waits 61',

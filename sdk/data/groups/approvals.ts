@@ -198,14 +198,15 @@ export async function settleOthers(
   if (changes.endsOwnRole) throw new Error(ENDS_OWN_ROLE);
   const pause = pausingEvery(ROWS_IN_A_TURN);
   const going: GroupMember[] = [];
-  for (const { granter, key, role, row, saidAt } of changes.members) {
+  for (const { granter, isBesideInvite, key, role, row, saidAt } of changes.members) {
     await pause();
     if (role === undefined) continue;
     if (isOver(row)) await sayEndAgain(members, row, saidAt);
     else if (role === GroupMemberRole.None) going.push(row);
     else {
       const said = { ...row, role, publicKey: key };
-      const writtenAt = timeOfTakingBack({ signedAt: saidAt });
+      const timeOf = isBesideInvite ? timeOfKeepingGuest : timeOfTakingBack;
+      const writtenAt = timeOf({ signedAt: saidAt });
       const later = afterGranter({ role, signedAt: saidAt }, granter);
       await members.signAndSave(said, { writtenAt, ...later, isSettled: true });
     }

@@ -30,6 +30,8 @@ export interface ChangedMember {
   readonly key: string | undefined;
   /** When the last of these words was said. */
   readonly saidAt: number;
+  /** Whether that has ended an invite, which had nothing to do with what the member has. */
+  readonly isBesideInvite: boolean;
   /** Whoever has given them what they have. */
   readonly granter: GroupMember | undefined;
 }
@@ -350,11 +352,13 @@ class Forecast {
   ): FoundMember {
     const role = this.#roleToSay(row, key, before, after, isLasting);
     const granter = this.#authority.signersByKey.get(before?.signingKey ?? '')?.signer ?? '';
+    const saidAt = Math.max(row.signedAt ?? 0, before?.signedAt ?? 0, after?.signedAt ?? 0);
     return {
       row,
       role,
       key,
-      saidAt: Math.max(row.signedAt ?? 0, before?.signedAt ?? 0, after?.signedAt ?? 0),
+      saidAt,
+      isBesideInvite: after?.signedAt === saidAt && isEndOfInvite(after),
       granter: this.#rowsByUserId.get(granter),
       signingKeys: [before?.signingKey, after?.signingKey],
       altersLeaders:
