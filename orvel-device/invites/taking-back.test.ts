@@ -785,6 +785,8 @@ test('whoever gives a role to somebody whom another Admin had removed is told th
       'bob invites 20, dan accepts bob, ann invites 40, meet ann+bob, bob removes, dan declines ann',
       undefined,
     ],
+    // Her link has decided nothing, and she is asked about whoever comes by it.
+    ['bob invites 20, dan accepts bob, bob removes, ann opens 40', undefined],
     [`${isMember}, ann gives 60, bob removes`, undefined],
     [`${isMember}, ann gives 40, meet, bob removes`, undefined],
     [`${isMember}, bob removes, ann gives 40, ann removes`, undefined],

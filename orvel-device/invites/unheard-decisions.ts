@@ -5,7 +5,7 @@ import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/gro
 import { isEndOfInvite, isOver, isRemoval } from '../../sdk/data/groups/membership';
 import { isTakenBack } from '../../sdk/data/groups/membership-history';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
-import { isSignedByProgramAfter } from '../../sdk/data/signing/signed-after';
+import { isGivenByLink, isSignedByProgramAfter } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
@@ -83,8 +83,11 @@ function findRemovalBeforeRole(
   ownUserId: string,
 ): UnheardDecision | undefined {
   const history = known.historyOf(userId);
+  // About whoever comes by an open link, the user is asked: see `judgeGuestsAgain`.
   const isByProgram = (version: SignedVersion) =>
-    !isEndOfInvite(version) && history.some((earlier) => isSignedByProgramAfter(earlier, version));
+    isGivenByLink(version) ||
+    (!isEndOfInvite(version) &&
+      history.some((earlier) => isSignedByProgramAfter(earlier, version)));
   const decisions = history
     .filter((version) => !isByProgram(version))
     .sort((a, b) => idTime(a.changeId) - idTime(b.changeId));

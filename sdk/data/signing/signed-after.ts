@@ -103,6 +103,11 @@ export function isByLink({ signedAt = 0 }: Signed): boolean {
   return signedAt < FIRST_DAY && signedAt > FIRST_DAY - LINKS_EARLIER_MS;
 }
 
+/** Whether an open link has given it, and nobody has changed it. */
+export function isGivenByLink({ signedAt = 0 }: Signed): boolean {
+  return isByLink({ signedAt }) && timeAmongLinks(signedAt) === signedAt;
+}
+
 /** When it was said, which for what an open link gives is not its date. */
 export function timeSaid({ signedAt = 0 }: Signed): number {
   return isByLink({ signedAt }) ? timeAmongLinks(signedAt) + LINKS_EARLIER_MS : signedAt;
@@ -136,8 +141,8 @@ export function timeOfRenewedRemoval({ signedAt = 0 }: Signed): number {
 
 export function timeOfChangeTo(...seen: readonly Signed[]): number {
   const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
-  const isOfLink = isByLink({ signedAt: latest }) && timeAmongLinks(latest) === latest;
-  const changedAt = latest + SIGNED_AFTER_MS.change + (isOfLink ? ROLES_AFTER_LINKS_MS : 0);
+  const afterLinksMs = isGivenByLink({ signedAt: latest }) ? ROLES_AFTER_LINKS_MS : 0;
+  const changedAt = latest + SIGNED_AFTER_MS.change + afterLinksMs;
   const now = Date.now(); // what was seen may come from a clock that is ahead of it
   return now > latest ? Math.min(changedAt, now) : changedAt;
 }
