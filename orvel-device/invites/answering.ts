@@ -6,6 +6,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
+import { isOfUnheardGuest } from '../../sdk/data/invite-standing';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
@@ -31,7 +32,7 @@ import {
   ownKeyFor,
   partiesOf,
 } from './invite-context';
-import { inviteIdOf, isOfUnheardGuest } from './invite-rows';
+import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
 import {
   type Admission,

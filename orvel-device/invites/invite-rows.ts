@@ -19,8 +19,6 @@ export const inviteIdOf = {
   /** Somebody's answer to a link of ours. By the key too: anybody can answer under any user id. */
   request: (nonce: string, { userId, publicKey }: InviteIdentity) =>
     derivedRowId('Invites', ['request', nonce, userId, publicKey]),
-  /** There is no such row. It stands for the invites of other Admins that only their guests still know. */
-  byOthers: (groupId = '') => derivedRowId('Invites', ['byOthers', groupId]),
   /** What the user is asked about such a guest: see `putToUser`. */
   unheard: (groupId: string, userId: string, signedAt: number) =>
     derivedRowId('Invites', ['unheard', groupId, userId, String(signedAt)]),
@@ -125,11 +123,6 @@ export function isOverdue({ expiresAt }: Invite): boolean {
 /** It gives the role at once. */
 export function isDirectByUser({ direction, mode }: Invite): boolean {
   return direction === 'out' && mode === 'direct';
-}
-
-/** See `putToUser`. They have the group already, and wait for no letter. */
-export function isOfUnheardGuest({ groupId, parentInviteId }: Invite): boolean {
-  return parentInviteId === inviteIdOf.byOthers(groupId);
 }
 
 /** By their own word. Another device of the user, which had not heard of that, may have revoked the invite all the same. */

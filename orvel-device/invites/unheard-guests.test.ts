@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { GroupMembers, groupMembersTableName } from '../../sdk/data/groups/members';
+import { GroupMembers, groupMembersTableName, membershipOf } from '../../sdk/data/groups/members';
 import { endOfInvite } from '../../sdk/data/groups/membership';
+import { describeInviteRow } from '../../sdk/data/invite-standing';
 import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { Listeners } from '../../sdk/util/listeners';
@@ -84,6 +85,7 @@ async function openAfterLoss(t: TestContext) {
 for (const [answer, status, role] of [
   ['the user approves', 'accepted', Writer],
   ['the user denies', 'declined', None],
+  ['a member has brought the grant, and the user denies', 'declined', None],
   ['another Admin knows of no removal', 'expired', Writer],
   ['another Admin had removed them', 'expired', None],
 ] as const) {
@@ -96,13 +98,19 @@ for (const [answer, status, role] of [
     assert.deepEqual(others, []);
     assert.equal(request?.counterpart?.displayName, 'Cat');
     assert.match(request.note ?? '', /may have removed them/);
+    assert.match(describeInviteRow(request).title, /^Another Admin let Cat into /);
     const word = signedMembership(groupId, wim, cat, None); // which does not count
     await a.receive([membershipChange(word)], wim.user);
     await endToldRequests(context);
     assert.equal((await context.rows.pending(request.inviteId)).role, Writer);
 
+    if (answer.startsWith('a member')) {
+      const grant = await membershipOf(c.dataContext, cat.userId);
+      await a.receive([membershipChange(grant!)], wim.user);
+      assert.equal(await GroupMembers(a.dataContext).roleOf(cat.userId), Writer);
+    }
     const act = answer.endsWith('denies') ? denyRequest : approveRequest;
-    if (answer.startsWith('the user')) await withSecretsOf(ann, () => act(context, request));
+    if (answer.includes('the user')) await withSecretsOf(ann, () => act(context, request));
     else hearDan();
     if (answer.endsWith('removed them')) {
       await a.receive([membershipChange(signedMembership(groupId, dan, cat, None))], dan.user);

@@ -1,6 +1,7 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
+import { invitesOfOthersId } from '../../sdk/data/invite-standing';
 import type { Invite } from '../../sdk/data/invites';
 import { timeSaid } from '../../sdk/data/signing/signed-after';
 import { Users } from '../../sdk/data/users/users';
@@ -24,8 +25,9 @@ import { findOwnGroup } from './membership';
 /** In each group. A former Admin, of whose end this device has yet to hear, can let in people without end. */
 const MAX_WAITING = 20;
 const MAYBE_REMOVED =
-  "Another Admin let them in, and may have removed them or lowered their role since: no Admin's device has come to tell. If you deny, they are out of the group.";
-const WERE_HERE = 'They had been removed or had left before that.';
+  "An Admin may have removed them or lowered their role since: no Admin's device has come to tell. If you deny, they are out of the group.";
+const WERE_HERE = 'They had been removed or had left before they were let in.';
+const IS_MEMBER = 'Others have told since that they are a member.';
 const SETTLED = 'This has been settled since, or is no longer yours to decide.';
 
 export async function putToUser(context: InviteContext, guest: UnheardGuest): Promise<void> {
@@ -33,8 +35,8 @@ export async function putToUser(context: InviteContext, guest: UnheardGuest): Pr
   const { groupId, publicKey, role, signedAt, userId } = guest;
   const inviteId = inviteIdOf.unheard(groupId, userId, signedAt);
   // What the user has answered on another device may have yet to reach the group here.
-  if (!(await isInDoubt(context, guest)) || (await rows.get(inviteId))) return;
-  const parentInviteId = inviteIdOf.byOthers(groupId);
+  if ((await standingOf(context, guest)) !== 'in doubt' || (await rows.get(inviteId))) return;
+  const parentInviteId = invitesOfOthersId(groupId);
   const waiting = await rows.table.list({ parentInviteId, status: 'pending' });
   const isAskedFor = waiting.some(({ counterpart }) => counterpart?.userId === userId);
   if (isAskedFor || waiting.length >= MAX_WAITING) return;
@@ -61,14 +63,16 @@ export async function putToUser(context: InviteContext, guest: UnheardGuest): Pr
 }
 
 export async function endIfTold(context: InviteContext, request: Invite): Promise<void> {
-  if (await isInDoubt(context, guestOf(request))) return;
-  await context.rows.resolve(request, 'expired', { note: SETTLED }, UNASKED);
+  const standing = await standingOf(context, guestOf(request));
+  if (standing === 'in doubt') return;
+  const note = standing === 'member' ? IS_MEMBER : SETTLED;
+  await context.rows.resolve(request, 'expired', { note }, UNASKED);
 }
 
 /** The grant would let them in all the same, once this device has heard an Admin's or waited for long enough. */
 export async function keepOut(context: InviteContext, request: Invite): Promise<void> {
   const guest = guestOf(request);
-  if (!(await isInDoubt(context, guest))) throw new Error(SETTLED);
+  if ((await standingOf(context, guest)) === 'settled') throw new Error(SETTLED);
   const { groupId, publicKey, userId } = guest;
   const groupMemberId = deterministicGroupMemberId(groupId, userId);
   const removal = { deleted: true, role: GroupMemberRole.None };
@@ -76,17 +80,22 @@ export async function keepOut(context: InviteContext, request: Invite): Promise<
   await members.signAndSave({ groupMemberId, groupId, userId, publicKey, ...removal }, ASKED);
 }
 
-/** Whether the user can decide on it, and nobody has yet, as far as this device has heard. */
-async function isInDoubt(
+/**
+ * The user can decide on them unless somebody has since, as far as this device has heard. Meanwhile any member's may have
+ * brought the grant, as that of another guest whom the user has just approved.
+ */
+async function standingOf(
   { userContext }: InviteContext,
   { groupId, role, signedAt, userId }: UnheardGuest,
-): Promise<boolean> {
-  if (!(await findOwnGroup(userContext, groupId))) return false;
+): Promise<'in doubt' | 'member' | 'settled'> {
+  if (!(await findOwnGroup(userContext, groupId))) return 'settled';
   const { roles } = await getGroupAuthority(userContext, groupId);
   const ownRole = roles.get(userContext.userId) ?? GroupMemberRole.None;
-  if (!mayGrant(ownRole, role) || roles.get(userId)) return false;
+  if (!mayGrant(ownRole, role)) return 'settled';
   const member = await membershipOf(userContext.getDataContext(groupId), userId);
-  return !member || timeSaid(member) < signedAt;
+  const saidAt = member ? timeSaid(member) : 0;
+  if (roles.get(userId)) return saidAt === signedAt ? 'member' : 'settled';
+  return saidAt < signedAt ? 'in doubt' : 'settled';
 }
 
 function guestOf(request: Invite): UnheardGuest {

@@ -2,6 +2,7 @@ import type { UserContext } from '../context/user-context';
 import { signedByKey } from '../crypto/signatures';
 import { type GroupMemberRole, getRoleLabel } from '../system/levels';
 import { withoutDirectionMarks } from '../util/text';
+import { derivedRowId } from './derived-row-id';
 import { GroupMembers, membershipOf } from './groups/members';
 import { isAfterRemoval } from './groups/membership';
 import { type Invite, Invites } from './invites';
@@ -64,6 +65,16 @@ export async function roleBeforeInvite(
   return (await GroupMembers(group).roleOf(userId)) || undefined;
 }
 
+/** There is no such invite. It stands for those of other Admins that only their guests still know. */
+export function invitesOfOthersId(groupId = ''): string {
+  return derivedRowId('Invites', ['byOthers', groupId]);
+}
+
+/** What an Admin is asked about such a guest, who has the group already, and waits for no letter. */
+export function isOfUnheardGuest({ groupId, parentInviteId }: Invite): boolean {
+  return parentInviteId === invitesOfOthersId(groupId);
+}
+
 export function nameOfCounterpart({ counterpart }: Invite): string {
   return withoutDirectionMarks(counterpart?.displayName ?? '') || counterpart?.userId || 'Someone';
 }
@@ -108,6 +119,10 @@ function describeGroupRow(row: Invite, name: string, ownRole?: GroupMemberRole):
     const detail =
       'Another device may know that the link was revoked, or that they were removed. If none comes to tell, you decide in ten minutes.';
     return { title: `${name} is joining ${group}`, detail };
+  }
+  if (isOfUnheardGuest(row)) {
+    const detail = role ? `As ${role}. Approve or deny.` : 'Approve or deny.';
+    return { title: `Another Admin let ${name} into ${group}`, detail };
   }
   if (direction === 'in' || row.counterpart) {
     const detail = role ? `Requested as ${role}. Approve or deny.` : 'Approve or deny.';
