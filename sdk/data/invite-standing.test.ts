@@ -5,7 +5,7 @@ import { GroupMemberRole } from '../system/levels';
 import { newid } from '../util/ids';
 import { GroupMembers } from './groups/members';
 import { describeInviteRow, roleBeforeInvite } from './invite-standing';
-import { inviteSchema } from './invites';
+import { Invites, inviteSchema } from './invites';
 
 const { Admin, Reader, Writer } = GroupMemberRole;
 
@@ -33,6 +33,10 @@ test('an invite does not offer a member the role of a newcomer, unless it is wha
   };
   await letInBy(group); // as after the role that Bob had given ended with his own
   assert.equal(await detail(), 'You would join as Reader.');
+  const invites = Invites(eve.personal);
+  const { inviteId } = await invites.save({ ...invite, inviteId: newid(), status: 'accepted' });
+  assert.equal(await detail(), 'You are a member already, as Reader.');
+  await invites.delete(inviteId);
   const members = GroupMembers(bobs);
   await members.delete((await members.findOne({ userId: eve.userId }))!);
   await letInBy(bobs);

@@ -55,13 +55,12 @@ export async function roleBeforeInvite(
   const own = await membershipOf(group, userId);
   if (!own || isAfterRemoval(own)) return undefined;
   const signingKey = signedByKey(own);
-  const unanswered = await Invites(userDataContext).list({
-    groupId,
-    direction: 'in',
-    status: 'pending',
-  });
-  const givers = [invite, ...unanswered].filter(({ mode }) => mode === 'direct');
-  if (givers.some(({ counterpart }) => counterpart?.publicKey === signingKey)) return undefined;
+  const invites = [invite, ...(await Invites(userDataContext).list({ groupId, direction: 'in' }))];
+  const byGiver = invites.filter(({ counterpart }) => counterpart?.publicKey === signingKey);
+  const isOffered = byGiver.some(({ mode, status }) => mode === 'direct' && status === 'pending');
+  // The same Admin may have invited them twice, from two devices.
+  const hasAccepted = byGiver.some(({ status }) => status === 'accepted');
+  if (isOffered && !hasAccepted) return undefined;
   return (await GroupMembers(group).roleOf(userId)) || undefined;
 }
 
