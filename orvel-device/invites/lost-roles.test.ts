@@ -3,7 +3,12 @@ import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
-import { GroupMembers, membershipFilter, membershipOf } from '../../sdk/data/groups/members';
+import {
+  GroupMembers,
+  groupMembersTableName,
+  membershipFilter,
+  membershipOf,
+} from '../../sdk/data/groups/members';
 import { timeByLink } from '../../sdk/data/signing/signed-after';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
@@ -21,7 +26,7 @@ import {
   openPerson,
   signedMembership,
 } from '../../test/support/people';
-import { converge, membershipChange } from '../../test/support/synced-stores';
+import { converge, forgeChange, membershipChange } from '../../test/support/synced-stores';
 import { trackedStoreOf } from '../store/past-versions';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { rolesLostSince } from './lost-roles';
@@ -161,6 +166,31 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     const areAsked = requests.map(({ status }) => status === 'pending');
     assert.deepEqual(areAsked, [role < given], 'Ann is asked about whoever had lost something');
   }
+});
+
+test('an open link undoes no lower role that its member hands in as if it had been given before', async () => {
+  const [ann, ben, hal] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Hal')];
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann, 'Team');
+  const groupId = group.dataContextId;
+  const bens = await joinGroup(group, ben, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  await Users(bens).save({ ...hal.user });
+  const signedAt = Date.now() - 3_600_000;
+  await GroupMembers(bens).save(signedMembership(groupId, ben, hal, Writer, { signedAt }));
+  const hals = (await membershipOf(bens, hal.userId))!;
+  const lowered = await GroupMembers(bens).signAndSave({ ...hals, role: Reader });
+
+  const terms = { groupId, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  await askByLink(context, token, hal);
+  const about = { tableName: groupMembersTableName, recordId: lowered.groupMemberId };
+  const forged = { ...about, value: lowered, createdAt: lowered.signedAt };
+  await a.receive([forgeChange(forged, lowered.signedAt)], hal.user);
+  await converge(a, b);
+  await tidyInvites(context);
+  assert.equal(await GroupMembers(group).roleOf(hal.userId), Reader);
 });
 
 test('an Admin who was removed or lowered gets nothing back by leaving, where nobody has heard of it, and an open link', async () => {

@@ -190,9 +190,12 @@ export class ChangeLog {
     return idTime(this.#firstOfSignedRow<string>('changeId', changeId) ?? changeId);
   }
 
-  /** As is another role, which bears the date of the grant that it changes. */
+  /**
+   * As is another role, which bears the date of the grant that it changes. Whoever it lowers may hand it in as if it had been
+   * signed then. So this goes by the latest id under which it came, which stays active.
+   */
   wasSignedLaterThanDated({ changeId, signedAt }: { changeId: string; signedAt: number }): boolean {
-    return this.rowWasSignedAt(changeId) - timeSaid({ signedAt }) > LOGGED_WITHIN_MS;
+    return idTime(changeId) - timeSaid({ signedAt }) > LOGGED_WITHIN_MS;
   }
 
   tableNames(): string[] {
