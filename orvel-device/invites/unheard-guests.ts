@@ -25,7 +25,7 @@ import { findOwnGroup } from './membership';
 /** In each group. A former Admin, of whose end this device has yet to hear, can let in people without end. */
 const MAX_WAITING = 20;
 const MAYBE_REMOVED =
-  "An Admin may have removed them or lowered their role since: no Admin's device has come to tell. If you deny, they are out of the group.";
+  "Another Admin let them in, and may have removed them or lowered their role since: no Admin's device has come to tell. If you deny, they are out of the group.";
 const WERE_HERE = 'They had been removed or had left before they were let in.';
 const IS_MEMBER = 'Others have told since that they are a member.';
 const SETTLED = 'This has been settled since, or is no longer yours to decide.';
