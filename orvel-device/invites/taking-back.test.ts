@@ -817,6 +817,7 @@ test('whoever others have let in stays when an Admin leaves, unless that one had
     // Of the two roles that they have given while apart, the lower stands.
     ['ann invites 20, dan accepts ann, meet, ann gives 40, bob gives 60, meet', Writer],
     ['ann invites 20, dan accepts ann, meet, ann gives 60, bob gives 40, meet', Writer],
+    ['ann opens 40, meet, ann gives 20, bob gives 60, meet', Reader],
     // Bob's invite has come to nothing, and he has never heard of hers.
     ['ann invites 20, dan accepts ann, bob invites 40, dan declines bob', Reader],
     // She had removed him once herself. Of Bob's removal, only the end of his invite tells her.

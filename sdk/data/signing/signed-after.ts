@@ -139,10 +139,15 @@ export function timeOfRenewedRemoval({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.renewedRemoval;
 }
 
-export function timeOfChangeTo(...seen: readonly Signed[]): number {
-  const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
-  const afterLinksMs = isGivenByLink({ signedAt: latest }) ? ROLES_AFTER_LINKS_MS : 0;
-  const changedAt = latest + SIGNED_AFTER_MS.change + afterLinksMs;
+/** It comes after the others, too. */
+export function timeOfChangeTo(changed: Signed, ...others: readonly Signed[]): number {
+  if (isByLink(changed)) {
+    // Also then it yields to what anybody has decided on the member.
+    const saidAt = timeOfChangeTo({ signedAt: timeSaid(changed) }, ...others);
+    return saidAt - LINKS_EARLIER_MS + ROLES_AFTER_LINKS_MS;
+  }
+  const latest = Math.max(...[changed, ...others].map(({ signedAt = 0 }) => signedAt));
+  const changedAt = latest + SIGNED_AFTER_MS.change;
   const now = Date.now(); // what was seen may come from a clock that is ahead of it
   return now > latest ? Math.min(changedAt, now) : changedAt;
 }
@@ -172,7 +177,7 @@ export function isChangeOfTakenBack(
 
 /** Whether the date is that of a change to what was signed at `seenAt`, or to such a change. */
 export function isTimeOfChangeTo(seenAt: number, signedAt: number): boolean {
-  const passedMs = timeAmongLinks(signedAt) - timeAmongLinks(seenAt) + MAX_RENEWALS;
+  const passedMs = timeSaid({ signedAt }) - timeSaid({ signedAt: seenAt }) + MAX_RENEWALS;
   const changes = Math.floor(passedMs / SIGNED_AFTER_MS.change);
   const renewals = passedMs % SIGNED_AFTER_MS.change;
   return changes >= 1 && changes <= MAX_CHANGES && renewals < 2 * MAX_RENEWALS;
