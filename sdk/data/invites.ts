@@ -48,7 +48,9 @@ export const inviteSchema = z.object({
   grantedAt: z
     .date()
     .optional()
-    .describe('Of a request: when approving it let the person in, or began to'),
+    .describe(
+      'Of a request: the date of what approving it gave, which an open link dates long before',
+    ),
   raise: z
     .object({ from: z.nativeEnum(GroupMemberRole), signedAt: z.number() })
     .optional()
