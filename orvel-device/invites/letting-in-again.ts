@@ -4,6 +4,7 @@ import { isAfterRemoval, isOver } from '../../sdk/data/groups/membership';
 import type { Word } from '../../sdk/data/groups/membership-history';
 import type { Invite } from '../../sdk/data/invites';
 import {
+  isByLink,
   timeOfCorrecting,
   timeOfKeepingGuest,
   timeOfLettingInAgain,
@@ -41,8 +42,6 @@ export async function letInAgain(
     isHere &&
     !isAfterRemoval(own.version) &&
     history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
-  const request = await latestByLink(context, known);
-  const hasComeByUser = isByUserAlone || request !== undefined;
   // Under a clock that was ahead. What they had given was dated anew, and they were not.
   const invitesAhead = invites.filter(({ createdAt }) => createdAt.getTime() > Date.now());
   const isAccepted = (grant: Word) => {
@@ -52,23 +51,20 @@ export async function letInAgain(
     if (answers.includes('accepted')) return true;
     // What another device has said at its end may never come here, so the grant would seem to be in force.
     const isRefused = answers.includes('revoked') || answers.includes('declined');
-    return hasComeByUser && history.isInForce(grant) && !isRefused;
+    // What an open link gives outlasts the invite, whose end has taken the place of the row on this device.
+    const hasCome = isByUserAlone || isByLink(grant.version);
+    return hasCome && history.isInForce(grant) && !isRefused;
   };
-  // Whoever had such a role already, by an invite that they had yet to answer, has got no other grant by the link.
-  const isKeptByLink = (grant: Word) =>
-    grant.signer === own.signer && !!request && timeOf(grant) < timeOfLettingIn(request);
   const given = history.words.findLast(
     (word) =>
       timeOf(word) > history.removedAt &&
-      word.grants.some((grant) => isAccepted(grant) || isKeptByLink(grant)) &&
+      word.grants.some(isAccepted) &&
       mayGrant(ownRole, word.version.role),
   );
   // What others have given since, or changed, is what the invite in vain has left.
   if (!given || (givenBefore && timeOf(givenBefore) >= timeOf(given))) return false;
   // With what its signer knew then: see `markedAsReturn`.
-  const { deleted, publicKey } = given.version;
-  const isByLinkAlone = given.meaning === 'grant' && !isAccepted(given);
-  const role = (isByLinkAlone && request?.role) || given.version.role;
+  const { deleted, publicKey, role } = given.version;
   const said = { publicKey, role, ...(deleted === false && { deleted }) };
   await sayInstead(context, known, said, timeOfLettingInAgain(own.version));
   return true;
@@ -85,7 +81,7 @@ export async function letInForNow(
 ): Promise<void> {
   const { history, own } = known;
   const arrival = lastArrival(known, others);
-  if (!arrival || !own || !isOver(own.version)) return;
+  if (!arrival?.role || !own || !isOver(own.version)) return;
   const isReturn = history.removedAt > 0;
   await sayRole(context, known, arrival.role, isReturn, timeOfLettingInForNow(own.version));
 }
@@ -103,7 +99,7 @@ export function isForNow({ version }: Word, invites: readonly Invite[]): boolean
 export async function correctRole(
   context: InviteContext,
   known: KnownMembership,
-  { letInAt }: Arrival,
+  { createdAt }: Invite,
   invites: readonly Invite[],
 ): Promise<void> {
   const { history, own } = known;
@@ -111,7 +107,7 @@ export async function correctRole(
   const inVain = invites.filter((invite) => invite.status !== 'accepted');
   const isOfArrival = (grant: Word) =>
     grant.signer === own.signer &&
-    timeOf(grant) > letInAt - SIGNED_BEFORE_MS &&
+    timeOf(grant) > createdAt.getTime() - SIGNED_BEFORE_MS &&
     !inVain.some((invite) => isGrantOf(invite, grant));
   const earlier = history.words.slice(0, history.words.indexOf(own));
   const given = earlier.findLast((word) => word.grants.some(isOfArrival));
@@ -120,27 +116,15 @@ export async function correctRole(
   await sayRole(context, known, given.version.role, isReturn, timeOfCorrecting(own.version));
 }
 
-interface Arrival {
-  readonly role: GroupMemberRole;
-  readonly letInAt: number;
-}
-
-/** What the user has given last to somebody who has accepted it, since any removal, as the rows tell. */
+/** The last invite of the user that the person has accepted since any removal, as the rows tell. */
 export function lastArrival(
-  { history, member: { publicKey, userId } }: KnownMembership,
+  { history, member: { publicKey } }: KnownMembership,
   invites: readonly Invite[],
-): Arrival | undefined {
+): Invite | undefined {
   return invites
-    .filter(({ status }) => status === 'accepted')
-    .filter(({ counterpart: by }) => by?.userId === userId && by.publicKey === publicKey)
-    .map((invite) => {
-      const { createdAt, grantedAt, raise, role = GroupMemberRole.None } = invite;
-      // A link has given nothing to whoever had such a role already.
-      const letInAt = isDirectByUser(invite) ? createdAt : (grantedAt ?? raise?.signedAt);
-      return { role, letInAt: Number(letInAt ?? 0) };
-    })
-    .filter(({ letInAt }) => letInAt > history.removedAt)
-    .sort((a, b) => a.letInAt - b.letInAt)
+    .filter(({ createdAt, status }) => status === 'accepted' && +createdAt > history.removedAt)
+    .filter(({ counterpart }) => counterpart?.publicKey === publicKey)
+    .sort((a, b) => +a.createdAt - +b.createdAt)
     .at(-1);
 }
 
@@ -173,24 +157,6 @@ async function sayInstead(
   const { deleted: _, ...ended } = member;
   const sign = (row: GroupMember) => addSignatureToObject(row, context.localDevice.keys.secretKey);
   await stampSignAndSave(members, sign, { ...ended, ...said }, { writtenAt }, member);
-}
-
-/**
- * The last request by a link of the user that was approved since any removal. It does not tell which grant they have by
- * it: that is dated like the link.
- */
-export async function latestByLink(
-  { rows }: InviteContext,
-  { history, member: { groupId, userId } }: KnownMembership,
-): Promise<Invite | undefined> {
-  const accepted = { groupId, direction: 'in', status: 'accepted' } as const;
-  const requests = await rows.table.list(accepted, { sortBy: ['resolvedAt'] });
-  return requests.findLast(
-    (request) =>
-      request.parentInviteId &&
-      request.counterpart?.userId === userId &&
-      timeOfLettingIn(request) > history.removedAt,
-  );
 }
 
 /** Removes somebody again whom another device has let in again without having heard of their removal. */

@@ -149,7 +149,7 @@ export async function admit(
   const approval = await buildGroupApproval(userContext, {
     groupId,
     ...(isKept
-      ? { role: held, offeredRole: role, writtenAt }
+      ? { role: held, offeredRole: role }
       : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,

@@ -413,6 +413,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ['ann invites 20, meet ann+bob, dan declines ann, bob opens 20', Reader],
     // He was invited before he came by her link, or since she had made it.
     ['ann invites 40, ann opens 20, dan declines ann', Reader],
+    [
+      'bob invites 20, dan declines bob, meet, ann invites 40, ann opens 20, dan declines ann',
+      Reader,
+    ],
     ['ann invites 20, ann opens 20, meet ann+bob, bob gives 40, dan declines ann', Writer],
     ['ann invites 20, meet ann+laptop, ann opens 20, dan accepts ann, laptop revokes ann', Reader],
     ['ann links 20, ann invites 40, ann gives 60, dan declines ann, dan asks ann', Reader],

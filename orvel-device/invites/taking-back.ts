@@ -11,6 +11,7 @@ import {
 } from '../../sdk/data/groups/membership-history';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import {
+  isByLink,
   isRenewalOf,
   timeOfChangeTo,
   timeOfGivingBack,
@@ -37,7 +38,6 @@ import {
   isInPlaceOf,
   isKeptBesides,
   lastArrival,
-  latestByLink,
   letInAgain,
   letInForNow,
   noteRemoval,
@@ -79,9 +79,10 @@ export async function withdrawGrant(
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
     !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
   if (isDecidedSince && (givenBefore || isKeptBesides(invite, own))) return;
-  if (await takeBackAlone(context, known, others.filter(isDirectByUser))) return;
+  const made = invitesAmong(others);
+  if (await takeBackAlone(context, known, made)) return;
   const left = await readMembership(userContext, groupId, userId);
-  if (left) await letInForNow(context, left, others);
+  if (left) await letInForNow(context, left, made);
 }
 
 /** Whoever has accepted another invite of the user is let in again at once, or they would read that they are out. */
@@ -187,6 +188,20 @@ function isLetInBy(other: Invite, invite: Invite, own: Word, removedAt: number):
 
 const DAY_MS = 86_400_000;
 
+/**
+ * The user's direct invites, and the requests that they have approved, each as an invite that was made when it gave a role.
+ * What an open link gives stands beside them.
+ */
+function invitesAmong(rows: readonly Invite[]): Invite[] {
+  return rows.flatMap((row) => {
+    if (isDirectByUser(row)) return row;
+    const isAccepted = row.status === 'accepted';
+    const signedAt = Number(row.grantedAt ?? (isAccepted && row.raise?.signedAt));
+    if (!signedAt || (isAccepted && isByLink({ signedAt }))) return [];
+    return { ...row, createdAt: new Date(signedAt) };
+  });
+}
+
 /** Which memberships were right on that day, under these Admins, and by what people had answered. We look each minute. */
 const latestLooks = new WeakMap<TrackedStore, { known: string; settled: WeakSet<object> }>();
 
@@ -210,19 +225,19 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   const admins = [...signersByKey].filter(
     ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
   );
-  // The user may have approved them on another device, of which the one that refused had yet to hear.
-  const refused = await rows.table.list({
+  const approved = await rows.table.list({
     groupId,
     direction: 'in',
-    status: { $in: ['declined', 'revoked'] },
+    status: { $in: ['accepted', 'declined', 'revoked'] },
     $or: [{ grantedAt: { $exists: true } }, { raise: { $exists: true } }],
   });
+  // On another device, which had yet to hear of that.
+  const refused = approved.filter(({ status }) => status !== 'accepted');
   await takeBackRaises(userContext, groupId, refused);
-  const made = [
+  const made = invitesAmong([
     ...(await rows.table.list({ groupId, direction: 'out', mode: 'direct' })),
-    // Each is like an invite that was accepted and revoked.
-    ...refused.flatMap((it) => (it.grantedAt ? { ...it, createdAt: it.grantedAt } : [])),
-  ];
+    ...approved,
+  ]);
   const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
   const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
   const today = Math.floor(Date.now() / DAY_MS); // some invites end without anybody's word
@@ -313,23 +328,18 @@ async function settle(
     (!own.grants.some((it) => history.isInForce(it)) || (isRevoked && history.isOfTakenBack(own)));
   // A device that had heard of their yes, and not yet that another has revoked the invite since, has let them in again.
   // With another role they have what an earlier invite had given, whose row may be gone.
-  const isOfRevoked =
-    inVain.some(
-      (invite) =>
-        hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
-    ) && (await latestByLink(context, known))?.role !== own.version.role;
+  const isOfRevoked = inVain.some(
+    (invite) => hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
+  );
   // On another device, which may also have yet to hear of a removal when it said what the invite had left.
   const isRefused = (grant: Word) =>
     grant.signer === own.signer &&
     invites.some((it) => /declined|revoked/.test(it.status) && isGrantOf(it, grant));
   const inForce = own.grants.filter((grant) => history.isInForce(grant));
   const isOfRefused = inForce.length > 0 && inForce.every(isRefused);
-  const { groupId } = known.member;
-  const arrival = isForNow(own, invites)
-    ? lastArrival(known, await context.rows.table.list({ groupId, status: 'accepted' }))
-    : undefined;
+  const arrival = isForNow(own, invites) ? lastArrival(known, invites) : undefined;
   // By a device that had yet to hear what others have given since.
-  const isOfEarlier = !!arrival && (givenBefore?.version.signedAt ?? 0) > arrival.letInAt;
+  const isOfEarlier = !!arrival && (givenBefore?.version.signedAt ?? 0) > +arrival.createdAt;
   const isToEnd =
     isTakenBack(own) ||
     (isOfEnded && inVain.length > 0) ||

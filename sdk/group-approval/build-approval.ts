@@ -7,12 +7,12 @@ import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
 import { type GroupMember, GroupMembers, membershipOf } from '../data/groups/members';
-import { isAfterRemoval, isOver } from '../data/groups/membership';
+import { tellsOfRemoval } from '../data/groups/membership';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { versionsOf } from '../data/groups/versions-source';
 import { findResolution, isRecoveredKey } from '../data/key-resolutions';
-import { timeOfLettingInAgain } from '../data/signing/signed-after';
+import { isByLink, timeByLink, timeOfLettingInAgain } from '../data/signing/signed-after';
 import {
   dropStrangersProfile,
   findGrantedKey,
@@ -28,7 +28,7 @@ import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { fetchSuccessionTo, successionOnRecord } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { SaveOptions } from '../orm/types';
-import { ASKED, UNASKED } from '../orm/unasked';
+import { ASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
@@ -46,7 +46,7 @@ export interface ConfirmedJoiner extends Joiner {
 export interface GroupApprovalRequest {
   groupId: string;
   role: GroupMemberRole;
-  /** This or less, if the joiner has `role` already. */
+  /** What was asked for, if the joiner has `role` already. */
   offeredRole?: GroupMemberRole;
   joiner: ConfirmedJoiner;
   approverKeys: KeySet;
@@ -109,8 +109,7 @@ export async function buildGroupApproval(
   userContext: UserContext,
   request: GroupApprovalRequest,
 ): Promise<GroupApproval> {
-  const { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce } = request;
-  const { earlier, offeredRole = role } = request;
+  const { groupId, role, joiner, approverKeys, approverDeviceId, earlier, inviteNonce } = request;
   const { userId, userDataContext } = userContext;
   const { secretKey, publicKey, publicBoxKey } = approverKeys;
   const group = await groupRowToShare(userContext, groupId);
@@ -131,16 +130,12 @@ export async function buildGroupApproval(
 
   const inGroup = await Users(groupContext).get(joiner.userId);
   await introduceUser(groupContext, joiner.profile);
-  const isKept = !held && request.offeredRole !== undefined;
   const membership =
     held ??
-    (isKept ? await offerBeneath(groupContext, { ...request, role: offeredRole }) : undefined) ??
-    (await grant(
-      groupContext,
-      joiner,
-      role,
-      isKept ? UNASKED : { writtenAt: await dateOfGrant(groupContext, request) },
-    ));
+    (await offerBeneath(groupContext, request)) ??
+    (await grant(groupContext, joiner, role, {
+      writtenAt: await dateOfGrant(groupContext, request),
+    }));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isForTheirKey = membership.publicKey === joiner.publicKey;
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
@@ -226,24 +221,26 @@ async function heldMembership(
 }
 
 /**
- * What another Admin has given the joiner falls with the role of that Admin, who may have been removed already, or with
- * an invite that has come to nothing. So our own word stands beneath it, and gives no more than we offer.
+ * What the joiner was given before falls with an invite that comes to nothing, or with the role of another Admin, who may
+ * have been removed already. So what we offer stands beneath it. Nobody decides on it now, so it is dated like what an open
+ * link gives.
  */
 async function offerBeneath(
   groupContext: DataContext,
-  { joiner, role, writtenAt }: GroupApprovalRequest,
+  { joiner, offeredRole: role }: GroupApprovalRequest,
 ): Promise<GroupMember | undefined> {
   const members = GroupMembers(groupContext);
   const stored = await membershipOf(groupContext, joiner.userId);
+  if (!stored || role === undefined) return undefined;
   const me = await groupContext.userContext.getMe();
-  if (!stored || isSignedByUser(stored, me)) return undefined;
   const versions = await versionsOf(members, stored);
-  const isSaid = versions.some((one) => isSignedByUser(one, me) && one.role >= role);
+  const isSaid = versions.some(
+    (one) => isByLink(one) && isSignedByUser(one, me) && one.role >= role,
+  );
   // Nor does it bring back whoever was removed before.
-  const wasRemoved = versions.some((one) => isOver(one) || isAfterRemoval(one));
-  if (!isSaid && !wasRemoved) {
+  if (!isSaid && !versions.some(tellsOfRemoval)) {
     const earlier = (stored.signedAt ?? 0) - 2; // says only that
-    await members.signBeneath(stored, { role }, Math.min(writtenAt ?? earlier, earlier));
+    await members.signBeneath(stored, { role }, Math.min(timeByLink(Date.now()), earlier));
   }
   return stored;
 }
