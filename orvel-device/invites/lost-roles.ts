@@ -4,8 +4,8 @@ import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import {
   ENDED_MEMBERSHIPS,
+  endsInviteAlone,
   hasLeft,
-  isAfterRemoval,
   isEndOfInvite,
   isOver,
 } from '../../sdk/data/groups/membership';
@@ -104,7 +104,7 @@ async function removalsSince(group: DataContext, since: number): Promise<LostRol
 async function isRemovedByOthers(group: DataContext, member: GroupMember): Promise<boolean> {
   if (!isOver(member) || hasLeft(member)) return false;
   // Somebody may have altered their device to leave no trace, but not that of whoever had removed them before.
-  return !isEndOfInvite(member) || isAfterRemoval(member) || hasCome(group, member.userId);
+  return !endsInviteAlone(member) || hasCome(group, member.userId);
 }
 
 /** A lower role is dated like the grant that it changes, so its date does not tell when somebody gave it. */

@@ -254,7 +254,7 @@ async function dateOfGrant(
   if (!stored) return writtenAt;
   const afterStored = timeOfLettingInAgain(stored);
   const authority = await authorityOf(groupContext);
-  // An invite that has come to nothing since a link was made would take along what came just after it.
+  // What an open link gives would be dated just after an invite that has come to nothing, and fall with that.
   if (!isGroupMember(authority, joiner)) return writtenAt && Math.max(writtenAt, afterStored);
   // The lower role that another Admin has given may go with an invite that comes to nothing, and so would a change of it.
   const isOwn = isSignedByUser(stored, await groupContext.userContext.getMe());

@@ -1,5 +1,5 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
-import { isAfterRemoval, isEndOfInvite, isOver } from '../groups/membership';
+import { endsInviteAlone, isOver } from '../groups/membership';
 import { isByLink, timeSaid } from '../signing/signed-after';
 
 /** One signed version of a membership: the role that somebody has given a member. */
@@ -102,7 +102,7 @@ function counts(version: MembershipVersion, standing: Standing, roles: Roles): b
 function leavesToLink(version: MembershipVersion, { linkedAt, memberKey }: Standing): boolean {
   if (linkedAt === undefined || !isOver(version) || isByLink(version)) return false;
   const isEarlierFarewell = version.signingKey === memberKey && version.signedAt < linkedAt;
-  return isEarlierFarewell || (isEndOfInvite(version) && !isAfterRemoval(version));
+  return isEarlierFarewell || endsInviteAlone(version);
 }
 
 function standingAfter(version: MembershipVersion, { memberKey, grants }: Standing): Standing {

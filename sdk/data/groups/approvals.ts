@@ -21,7 +21,7 @@ import {
 } from '../signing/signed-after';
 import { type Changes, changesFor, type Settlement } from './changed-by';
 import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
-import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
+import { endsInviteAlone, isOver, isRemoval } from './membership';
 import { takeBackPublicRole } from './public-role';
 
 // What members sign counts only while they have the role for it.
@@ -241,7 +241,6 @@ async function sayEndAgain(
   row: GroupMember,
   saidAt: number,
 ): Promise<void> {
-  const isOfInviteAlone = isEndOfInvite(row) && !isAfterRemoval(row); // ends nothing that others have given
-  if (isOfInviteAlone) await members.signAndSave(row, UNASKED);
+  if (endsInviteAlone(row)) await members.signAndSave(row, UNASKED);
   else await members.renewRemoval(row, saidAt);
 }

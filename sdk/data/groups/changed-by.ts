@@ -17,7 +17,7 @@ import type { GroupAuthority } from '../authority/types';
 import { timeOfChangeTo } from '../signing/signed-after';
 import { asSigned, MemberKeys } from './member-keys';
 import type { MembershipChange } from './members';
-import { isAfterRemoval, isEndOfInvite, isOver, isRemoval } from './membership';
+import { endsInviteAlone, isEndOfInvite, isOver, isRemoval } from './membership';
 import { type GroupMember, latestOfEach } from './signed-membership';
 import { versionsSourceOf } from './versions-source';
 
@@ -297,8 +297,7 @@ class Forecast {
         !roles.get(id) && versions.some(({ key }) => key === before.signingKey);
       return roleIn(countedLater.at(-1)) > None && [...this.#laterByUserId].some(hasReturned);
     }
-    const isOfInviteAlone = isEndOfInvite(before) && !isAfterRemoval(before);
-    return isOfInviteAlone && counted.some(isRemoval) && !countedLater.some(isRemoval);
+    return endsInviteAlone(before) && counted.some(isRemoval) && !countedLater.some(isRemoval);
   }
 
   /** Without a row, as nothing that was said of them has ever counted. Nobody has seen them as members, so they stay out. */

@@ -46,6 +46,11 @@ export function isEndOfInvite({ deleted, role }: Pick<Grant, 'deleted' | 'role'>
   return deleted === true && role > GroupMemberRole.None;
 }
 
+/** Whether it ends an invite, and its signer had not removed the person before. So it ends nothing that others have given. */
+export function endsInviteAlone(version: Pick<Grant, 'deleted' | 'role'>): boolean {
+  return isEndOfInvite(version) && !isAfterRemoval(version);
+}
+
 /** Whether it says that the person had been removed before. */
 export function isAfterRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolean {
   return isEndOfInvite(version) ? version.role > GroupMemberRole.Reader : version.deleted === false;
@@ -107,7 +112,7 @@ export function isBackUnheard(
     return isFirstReturn || !isPlacedAfterAdmins(version);
   });
   // Whoever has declined another invite meanwhile would be back as soon as its signer says what that has left.
-  const present = counted.findLast((version) => !isEndOfInvite(version) || isAfterRemoval(version));
+  const present = counted.findLast((version) => !endsInviteAlone(version));
   return decision !== undefined && isOver(decision) && decision !== present;
 }
 
