@@ -180,9 +180,10 @@ export async function removeAgain(
   );
   if (member.deleted === false && !wasBackBefore) return;
   if (!inVain.some((invite) => isInPlaceOf(invite, own))) return;
-  // What they had given under an earlier key may not count here.
+  // What they had given under an earlier key may not count here. An open link decides on nobody.
+  const isDecided = ({ mode, status }: Invite) => status === 'accepted' && mode !== 'open';
   const isLetInSince =
-    invites.some((it) => it.status === 'accepted' && timeOfLettingIn(it) > removedAt) ||
+    invites.some((it) => isDecided(it) && timeOfLettingIn(it) > removedAt) ||
     words.some(
       (word) =>
         word !== own &&

@@ -338,6 +338,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
   for (const [steps, role] of [
     // What an open link gives is no decision, also where the user had taken one on another device.
     ['ann invites 20, dan accepts ann, ann removes, laptop opens 40', None],
+    [
+      'bob invites 40, dan accepts bob, bob removes, ann invites 40, ann revokes, ann opens 40',
+      None,
+    ],
     ['ann invites 60, dan accepts ann, laptop opens 40, meet bob+laptop', Admin],
     [
       'laptop admits 40, laptop removes, meet bob+laptop, bob invites 40, dan accepts bob, ann opens 20',
