@@ -149,7 +149,7 @@ export async function admit(
   const approval = await buildGroupApproval(userContext, {
     groupId,
     ...(isKept
-      ? { role: held, offeredRole: role }
+      ? { role: held, offeredRole: role, writtenAt }
       : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,

@@ -28,7 +28,7 @@ import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { fetchSuccessionTo, successionOnRecord } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { SaveOptions } from '../orm/types';
-import { ASKED } from '../orm/unasked';
+import { ASKED, UNASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
@@ -227,12 +227,15 @@ async function heldMembership(
  */
 async function offerBeneath(
   groupContext: DataContext,
-  { joiner, offeredRole: role }: GroupApprovalRequest,
+  { joiner, offeredRole: role, writtenAt }: GroupApprovalRequest,
 ): Promise<GroupMember | undefined> {
   const members = GroupMembers(groupContext);
   const stored = await membershipOf(groupContext, joiner.userId);
   if (!stored || role === undefined) return undefined;
   const me = await groupContext.userContext.getMe();
+  // An invite that is sent again has said it before, and may still come to nothing.
+  const isSentAgain = writtenAt === UNASKED.writtenAt;
+  if (isSentAgain) return isSignedByUser(stored, me) ? undefined : stored;
   const versions = await versionsOf(members, stored);
   const isSaid = versions.some(
     (one) => isByLink(one) && isSignedByUser(one, me) && one.role >= role,
