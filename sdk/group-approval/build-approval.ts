@@ -54,7 +54,7 @@ export interface GroupApprovalRequest {
   inviteNonce?: string;
   /** What the joiner may have by the same invite, so that this one is dated after it. */
   earlier?: GroupApproval;
-  /** Absent if a person decides now: see `timeByLink`. */
+  /** Absent if a person decides now. See `timeByLink` for an open link. An invite that is sent again is `UNASKED`. */
   writtenAt?: number;
 }
 

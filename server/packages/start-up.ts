@@ -116,16 +116,21 @@ export async function syncDevBundles(userContext: UserContext): Promise<void> {
   logger.log('Dev bundle sync complete');
 }
 
-/** One pass over the feeds of the packages in the personal store, and in the groups that the user runs. */
+/**
+ * One pass over the feeds of the packages in the personal store, and in the groups that the user runs. What has come by
+ * one may have to wait until others were heard: see `mayFollowUnasked`.
+ */
 export async function scheduleRemoteCheck(userContext: UserContext): Promise<void> {
   const { http } = buildPackageInstallerDeps();
   if (!http) return;
-  const check = (dataContext: DataContext) => checkFeedsOf(dataContext, http).catch(() => {}); // a damaged store says so elsewhere
   getDeviceRuntime(userContext).heard.onHeard((storeId) => {
     const isHeard = ({ dataContextId }: DataContext) => dataContextId === storeId;
-    packageDataContexts(userContext).filter(isHeard).forEach(check); // some releases wait for that
+    const dataContext = packageDataContexts(userContext).find(isHeard);
+    if (dataContext) takeWaitingReleases(dataContext).catch(() => {}); // a damaged store says so elsewhere
   });
-  for (const dataContext of packageDataContexts(userContext)) await check(dataContext);
+  for (const dataContext of packageDataContexts(userContext)) {
+    await checkFeedsOf(dataContext, http).catch(() => {});
+  }
 }
 
 /** After the first loads, which the user is waiting for. */
@@ -153,9 +158,7 @@ async function syncDevBundle(
 }
 
 async function checkFeedsOf(dataContext: DataContext, http: PackageHttpClient): Promise<void> {
-  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
-  for (const row of await Packages(dataContext).list()) {
-    if (!row.updateUrl || row.disabled) continue;
+  for (const row of await packagesWithFeed(dataContext)) {
     for (const tag of followedTags(row)) {
       try {
         const installed = await checkAndInstallPackageRemoteVersion(dataContext, row, tag, http);
@@ -168,11 +171,23 @@ async function checkFeedsOf(dataContext: DataContext, http: PackageHttpClient): 
         logger.error(`[remote-check] Failed for ${row.name} (${tag}):`, error);
       }
     }
-    // One that came earlier may have had to wait: see `mayFollowUnasked`.
-    await inPackageTurn(dataContext, row.packageId, () =>
-      activateBestEligibleVersion(dataContext, row),
+  }
+  await takeWaitingReleases(dataContext);
+}
+
+async function takeWaitingReleases(dataContext: DataContext): Promise<void> {
+  for (const { packageId } of await packagesWithFeed(dataContext)) {
+    await inPackageTurn(dataContext, packageId, () =>
+      activateBestEligibleVersion(dataContext, { packageId }),
     );
   }
+}
+
+async function packagesWithFeed(dataContext: DataContext): Promise<Package[]> {
+  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return [];
+  return (await Packages(dataContext).list()).filter(
+    ({ disabled, updateUrl }) => updateUrl && !disabled,
+  );
 }
 
 function followedTags({ followVersionTags }: Package): string[] {
