@@ -79,10 +79,7 @@ export async function withdrawGrant(
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
     !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
   if (isDecidedSince && (givenBefore || isKeptBesides(invite, own))) return;
-  const made = invitesAmong(others);
-  if (await takeBackAlone(context, known, made)) return;
-  const left = await readMembership(userContext, groupId, userId);
-  if (left) await letInForNow(context, left, made);
+  await takeBackAlone(context, known, invitesAmong(others));
 }
 
 /** Whoever has accepted another invite of the user is let in again at once, or they would read that they are out. */
@@ -90,11 +87,11 @@ async function takeBackAlone(
   context: InviteContext,
   known: KnownMembership,
   others: readonly Invite[],
-): Promise<boolean> {
+): Promise<void> {
   await takeBack(known);
   const { groupId, userId } = known.member;
   const left = await readMembership(context.userContext, groupId, userId);
-  return !!left && letInAgain(context, left, others);
+  if (left && !(await letInAgain(context, left, others))) await letInForNow(context, left, others);
 }
 
 /** By another invite of the user, or before they were removed, if nothing else has let them in since. */

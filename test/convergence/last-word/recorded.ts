@@ -24,4 +24,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'recovery 60 5 0 386, meet 120 1 2 369, loss 60 0 2 693, meet 1440 5 0 9, meet 28800 0 2 79, recovery 57600 3 0 394',
   'who has yet to come, and is given another role long after the invite':
     'role 2 3 4 417, meet 3 0 2 94, meet 57600 5 5 486, role 57600 0 0 483',
+  'in which two computers of one user have each invited somebody, and the second hears of the first a month later':
+    'brokenOff 60 0 1 687, brokenOff 180 1 2 702, meet 120 3 1 462, meet 57600 1 5 185, meet 180 0 1 720, meet 2880 1 0 493',
 };
