@@ -1,8 +1,11 @@
+import { writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { newid } from '../../sdk/util/ids';
 import { DBServer } from '../../server/database/db-server';
+import { storeFilePath } from '../../server/database/paths';
 import { homeEnvironment, scratchFolder } from './scratch';
+import type { TestUser } from './user-context';
 
 export interface TestStore {
   /** A new user unless given. The same ids name the same file again. */
@@ -29,6 +32,15 @@ export async function openTestDatabase(store?: TestStore): Promise<DBServer> {
   const db = testDatabase(store);
   await db.openDb();
   return db;
+}
+
+/** As a failing disk would: the store's next use finds it damaged. */
+export function damageStore(
+  { userId, databaseOf }: Pick<TestUser, 'userId' | 'databaseOf'>,
+  groupId: string,
+): void {
+  databaseOf(groupId).close();
+  writeFileSync(storeFilePath(userId, groupId), 'x'.repeat(8192));
 }
 
 /** Keeps a scratch home that the test, or the test that started this process, has chosen. */

@@ -5,7 +5,7 @@ import type { DataContext } from '../../context/data-context';
 import { GroupMemberRole, TrustLevel } from '../../system/levels';
 import { newid } from '../../util/ids';
 import { getUserById, type UserLookupOptions, usersCursor } from './lookup';
-import { setUserTrustLevel } from './trust-levels';
+import { setUserTrustLevel, UserTrustLevels } from './trust-levels';
 import { Users } from './users';
 
 const { Unknown, Known, Trusted, Untrusted, Self } = TrustLevel;
@@ -54,6 +54,19 @@ test('the cursor gives each user once, from the nearest store, with personal tru
     everywhere: ['currentDataContext', undefined],
   });
   assert.deepEqual(await walk({ ...currentOnly, includeCurrentDataContext: false }), {});
+});
+
+test('a group that cannot be read hides nobody whom another group knows', async (t) => {
+  const { current, second } = await fourStores();
+  const fail = () => Promise.reject(new Error('unreadable'));
+  for (const table of [Users(second), UserTrustLevels(second)]) {
+    for (const method of ['get', 'list'] as const) t.mock.method(table, method, fail);
+  }
+  const found: unknown[] = [];
+  for await (const { name, trustLevel } of usersCursor({}, { currentDataContext: current })) {
+    found.push([name, trustLevel]);
+  }
+  assert.deepEqual(found.at(-1), ['far, third', Trusted]);
 });
 
 test('one user is found in the first readable store that has them, with its trust', async (t) => {

@@ -2,10 +2,10 @@ import { getUserContext, resolveDataContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { Cursor } from '../../orm/query/cursor';
-import type { DataFilter } from '../../orm/types';
+import type { DataFilter, ListSource } from '../../orm/types';
 import { TrustLevel } from '../../system/levels';
 import { isMemberOf } from './on-record';
-import { getUserTrustLevel, readTrustLevels } from './trust-levels';
+import { getUserTrustLevel, readTrustLevelsIfPossible } from './trust-levels';
 import { type User, Users } from './users';
 
 export type UserSource = 'currentDataContext' | 'userDataContext' | 'otherDataContexts';
@@ -56,7 +56,10 @@ export function usersCursor(
   const isFirstSight = ({ userId }: User) => !seenUserIds.has(userId) && seenUserIds.add(userId);
 
   const cursors = tiersOf(userContext, current, options).map(({ source, stores }) =>
-    Cursor.fromDataSources<User>(stores.map(Users), filter)
+    Cursor.fromDataSources(
+      stores.map(source === 'otherDataContexts' ? readableUsers : Users),
+      filter,
+    )
       .filter(isFirstSight)
       .map<UserLookupResult>(async (user) => ({
         ...user,
@@ -89,6 +92,13 @@ function tiersOf(
   return tiers;
 }
 
+/** A damaged group must not hide everybody else's. */
+function readableUsers(store: DataContext): ListSource<User> {
+  const users = Users(store);
+  const { dataSource, primaryKeyName } = users;
+  return { dataSource, primaryKeyName, list: (...query) => users.list(...query).catch(() => []) };
+}
+
 /**
  * In the first store that has the user, or better in the first group that has given them a role: in any
  * other, somebody may have made them up. One that cannot be read must not hide them in the others.
@@ -108,9 +118,9 @@ async function findUser(stores: readonly DataContext[], userId: string) {
 
 /** For one walk: it reads each store's trust levels once, not once for each user. */
 function trustReader({ userDataContext }: UserContext) {
-  const readsByStore = new Map<DataContext, ReturnType<typeof readTrustLevels>>();
+  const readsByStore = new Map<DataContext, ReturnType<typeof readTrustLevelsIfPossible>>();
   const levelIn = async (store: DataContext, userId: string) => {
-    const read = readsByStore.get(store) ?? readTrustLevels(store);
+    const read = readsByStore.get(store) ?? readTrustLevelsIfPossible(store);
     readsByStore.set(store, read);
     return (await read)(userId);
   };

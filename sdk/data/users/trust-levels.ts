@@ -42,6 +42,13 @@ export async function readTrustLevels(
       : (levelsByUserId.get(userId) ?? TrustLevel.Unknown);
 }
 
+/** Of a store that is one among others. A damaged one says so elsewhere, and knows nobody here. */
+export function readTrustLevelsIfPossible(
+  dataContext: DataContext,
+): ReturnType<typeof readTrustLevels> {
+  return readTrustLevels(dataContext).catch(() => () => TrustLevel.Unknown);
+}
+
 export async function setUserTrustLevel(
   userId: string,
   trustLevel: TrustLevel,

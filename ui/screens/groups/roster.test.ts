@@ -6,6 +6,7 @@ import { Invites, inviteSchema } from '../../../sdk/data/invites';
 import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
+import { damageStore } from '../../../test/support/database';
 import {
   addMember,
   foundGroup,
@@ -70,6 +71,16 @@ test('a founder who lost their key and was let in again is listed with the role 
   const { entries } = await readRoster(group);
   const listed = entries.find(({ member }) => member.userId === ann.userId);
   assert.equal(listed?.member.role, GroupMemberRole.Writer);
+});
+
+test('members are listed also while the store of another group is damaged', async () => {
+  const me = await openPerson('Ann');
+  const [group, other] = [await foundGroup(me), await foundGroup(me)];
+  await addMember(group, newIdentity('Bob'), GroupMemberRole.Reader);
+  damageStore(me, other.dataContextId);
+  const { entries } = await readRoster(group);
+  const names = entries.map(({ user }) => user?.name);
+  assert.deepEqual(names, ['Ann', 'Bob']);
 });
 
 test('members are listed by name', async () => {

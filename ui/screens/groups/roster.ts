@@ -6,7 +6,11 @@ import { isAfterRemoval } from '../../../sdk/data/groups/membership';
 import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
-import { noteUserTrustLevel, readTrustLevels } from '../../../sdk/data/users/trust-levels';
+import {
+  noteUserTrustLevel,
+  readTrustLevels,
+  readTrustLevelsIfPossible,
+} from '../../../sdk/data/users/trust-levels';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 
@@ -146,7 +150,7 @@ async function fillInTrust({ userContext }: DataContext, users: UserLookupResult
   if (users.length === 0) return;
   const [ownLevelOf, ...groupLevelsOf] = await Promise.all([
     readTrustLevels(userContext.userDataContext),
-    ...[...userContext.groupDataContexts.values()].map(readTrustLevels),
+    ...[...userContext.groupDataContexts.values()].map(readTrustLevelsIfPossible),
   ]);
   const undecidedById = new Map<string, UserLookupResult>();
   for (const user of users) {
