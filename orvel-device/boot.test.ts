@@ -106,11 +106,25 @@ test('a damaged group store does not keep the user from the others', async (t) =
   captureConsole(t);
   const first = await boot();
   const { groupId } = await createGroup(first.userContext, { name: 'Damaged' });
+  const { groupId: otherId } = await createGroup(first.userContext, { name: 'Whole' });
   await first.stop();
   writeFileSync(storeFilePath(first.userId, groupId), 'x'.repeat(8192));
   const second = await boot(first);
   await second.personal.tableContainer.getTable(notesMetaData()).save({ title: 'still here' });
   assert.deepEqual(await findPackagesToAdd(second.personal), []);
+
+  const { storage, syncEngine } = second.runtime;
+  const { db } = (await syncEngine.store(otherId)).store;
+  await db.exec('CREATE TABLE Ballast AS SELECT randomblob(3000000) AS bytes');
+  await db.exec('DROP TABLE Ballast');
+  const usageOf = async (id: string) =>
+    (await storage.list()).find(({ dataContextId }) => dataContextId === id)!;
+  assert.deepEqual(
+    [(await usageOf(groupId)).bytes, (await usageOf(otherId)).freeBytes! > 2e6],
+    [8192, true],
+  );
+  await assert.rejects(storage.vacuum(), /is damaged/);
+  assert.ok((await usageOf(otherId)).freeBytes! < 1e5);
   await second.stop();
 });
 

@@ -46,27 +46,35 @@ export class DatabaseStorage {
   async list(): Promise<DatabaseUsage[]> {
     const usages = await this.#survey();
     for (const usage of usages.filter(({ dataContextId }) => this.#isOpen(dataContextId))) {
-      const free = await this.#databaseOf(usage.dataContextId).get<{ bytes: number }>(
-        'SELECT freelist_count * page_size AS bytes FROM pragma_freelist_count, pragma_page_size',
-      );
+      const free = await this.#databaseOf(usage.dataContextId)
+        .get<{ bytes: number }>(
+          'SELECT freelist_count * page_size AS bytes FROM pragma_freelist_count, pragma_page_size',
+        )
+        .catch(() => undefined); // a damaged one says so elsewhere, and has its size all the same
       usage.freeBytes = free?.bytes;
     }
     return usages;
   }
 
-  /** The named stores, or all that are open. */
+  /** The named stores, or all that are open. If one fails, this fails too, but only once the others are done. */
   async vacuum(dataContextIds?: readonly string[]): Promise<VacuumedDatabase[]> {
     const { userId, groupIds } = this.#userContext;
     const wanted = new Set(dataContextIds ?? [userId, ...groupIds()]);
     const closed = [...wanted].find((id) => !this.#isOpen(id));
     if (closed !== undefined) throw new Error(`Database ${closed} is not available locally`);
     const vacuumed: VacuumedDatabase[] = [];
+    const failures: unknown[] = [];
     for (const dataContextId of wanted) {
       if (!this.#isOpen(dataContextId)) continue;
       const bytesBefore = this.#bytesOf(dataContextId);
-      await releaseFreeSpace({ db: this.#databaseOf(dataContextId) });
-      vacuumed.push({ dataContextId, bytesBefore, bytesAfter: this.#bytesOf(dataContextId) });
+      try {
+        await releaseFreeSpace({ db: this.#databaseOf(dataContextId) });
+        vacuumed.push({ dataContextId, bytesBefore, bytesAfter: this.#bytesOf(dataContextId) });
+      } catch (error) {
+        failures.push(error);
+      }
     }
+    if (failures.length > 0) throw failures[0];
     return vacuumed;
   }
 
