@@ -13,6 +13,7 @@ import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/ve
 import { resolveDevicePackageVersion } from '../../sdk/package-loading/version-resolver';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { damageStore } from '../../test/support/database';
 import { eventually } from '../../test/support/eventually';
 import { openLoadingPerson } from '../../test/support/loading';
 import { packageRow } from '../../test/support/package-rows';
@@ -123,6 +124,17 @@ test('stored releases and their promotions reach only the groups that the user r
   await saveSigned(store, beta);
   assert.deepEqual(await backfill(), []); // a tag never goes down
   for (const group of others) assert.equal(await PackageVersions(group).count(), 0);
+});
+
+test('releases reach the groups also while the store of another is damaged', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const [group, damaged] = [await foundGroup(person), await foundGroup(person)];
+  const { packageId } = await storePackage(group, { version: '1.0.0' }, following);
+  const { packageVersionId } = await release(store, packageId, '1.1.0');
+  damageStore(person, damaged.dataContextId);
+  await discoverAndPropagateVersions(person.userContext);
+  const row = await Packages(group).get(packageId);
+  assert.equal(row?.activePackageVersionId, packageVersionId);
 });
 
 test('a release that was deleted from a group stays so until its author promotes it again', async (t) => {

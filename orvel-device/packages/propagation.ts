@@ -96,7 +96,11 @@ export async function discoverAndPropagateVersions(
   );
   const copies: { target: DataContext; version: PackageVersion }[] = [];
   for (const source of targets.length > 0 ? [userContext.userDataContext, ...groups] : []) {
-    for (const version of (await PackageVersions(source).list()).filter(isPropagatable)) {
+    // A damaged store says so elsewhere, and must not keep the releases of the others back.
+    const versions = await PackageVersions(source)
+      .list()
+      .catch(() => []);
+    for (const version of versions.filter(isPropagatable)) {
       for (const target of targets.filter((group) => group !== source)) {
         const outcome = await copyVersion(version, source, target).catch((error) => {
           console.error(`[propagation] Error backfilling ${version.packageVersionId}:`, error);
@@ -112,7 +116,13 @@ export async function discoverAndPropagateVersions(
     const { packageId, packageVersionId, version, versionTag } = copied;
     const groupId = target.dataContextId;
     const key = `${groupId}:${packageId}`;
-    if (!selectedIdsByKey.has(key)) selectedIdsByKey.set(key, await activate(target, packageId));
+    if (!selectedIdsByKey.has(key)) {
+      const selectedId = await activate(target, packageId).catch((error) => {
+        console.error(`[propagation] Could not update ${packageId} in ${groupId}:`, error);
+        return undefined;
+      });
+      selectedIdsByKey.set(key, selectedId);
+    }
     const activated = selectedIdsByKey.get(key) === packageVersionId;
     results.push({
       groupId,
