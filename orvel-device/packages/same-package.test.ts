@@ -16,6 +16,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicPvarId } from '../../sdk/util/ids';
+import { damageStore } from '../../test/support/database';
 import { eventually } from '../../test/support/eventually';
 import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import {
@@ -213,6 +214,18 @@ for (const home of ['a group', 'the personal store, uninstalled since']) {
     }
   });
 }
+
+test('an app has its variables also while the store of another group is damaged', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const [group, damaged] = [loadingIn(await foundGroup(person)), await foundGroup(person)];
+  const { packageId } = await storePackage(group.store);
+  await group.loader.loadAllPackages();
+  damageStore(person, damaged.dataContextId);
+  const variables = group.runtime().options.persistentVarGateway!;
+  const diary = { packageId, scope: 'user', name: 'diary' } as const;
+  await variables.set(diary, 'Dear');
+  assert.equal(await variables.get(diary), 'Dear');
+});
 
 test("a release that an Admin's device has signed for others gets nothing of the Admin's own package", async (t) => {
   const { person } = await openLoadingPerson(t);

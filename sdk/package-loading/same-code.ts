@@ -32,11 +32,12 @@ export async function sharesUsersVariables(
     userContext,
   });
   await noted.ensureLoaded();
-  const owner = own
-    ? ownerIn(userDataContext, own)
-    : (noted() ?? (await findFirstOwner(packageId, userContext)));
+  const known = own ? ownerIn(userDataContext, own) : noted();
+  const { owner, isCertain } = known
+    ? { owner: known, isCertain: true }
+    : await findFirstOwner(packageId, userContext);
   // Until the user's own package has used one, it takes them from nobody for good.
-  if (owner && !(own && groupId) && !deepEqual(owner, noted()))
+  if (owner && isCertain && !(own && groupId) && !deepEqual(owner, noted()))
     await updateVariable(noted, () => owner);
   return !owner || runsAsOwner(dataContext, packageId, owner);
 }
@@ -57,20 +58,25 @@ export async function runsAsOwner(
   return runsSameAs(store, { packageId, ...owner }, dataContext);
 }
 
-/** For what was stored before the owner was noted. */
+/** Of a package that has used none yet, or only before the owner was noted. One in a damaged store may be earlier. */
 async function findFirstOwner(
   packageId: string,
   { userDataContext, groupDataContexts }: DataContext['userContext'],
-): Promise<Owner | undefined> {
+): Promise<{ owner?: Owner; isCertain: boolean }> {
   let first: { owner: Owner; cameAt: number } | undefined;
+  let isCertain = true;
   for (const store of [userDataContext, ...groupDataContexts.values()]) {
-    const packages = Packages(store);
-    const row = (await packages.get(packageId)) ?? (await pastVersionsOf(packages, packageId))[0];
-    const cameAt = row && (await readArrival(store, packageId));
-    if (cameAt && !(first && first.cameAt <= cameAt))
-      first = { owner: ownerIn(store, row), cameAt };
+    try {
+      const packages = Packages(store);
+      const row = (await packages.get(packageId)) ?? (await pastVersionsOf(packages, packageId))[0];
+      const cameAt = row && (await readArrival(store, packageId));
+      if (cameAt && !(first && first.cameAt <= cameAt))
+        first = { owner: ownerIn(store, row), cameAt };
+    } catch {
+      isCertain = false;
+    }
   }
-  return first?.owner;
+  return { owner: first?.owner, isCertain };
 }
 
 function ownerIn({ dataContextId }: DataContext, { publishPublicKey }: Package): Owner {
