@@ -186,6 +186,32 @@ test("one package's backlog of runs that do not end keeps no other package waiti
   assert.equal(hogged.length, 8);
 });
 
+test('on a full disk, a run is noted once there is room again, and is not made twice', async (t) => {
+  captureConsole(t);
+  const { userContext, personal, databaseOf } = await openDevice(t);
+  const payloads = await install(personal);
+  for (const payload of ['a', 'b']) {
+    await schedulerIn(personal).schedule({ ...ring, at: Date.now(), payload });
+  }
+  await databaseOf().exec(`CREATE TRIGGER full BEFORE DELETE ON Schedules
+    BEGIN SELECT RAISE(FAIL, 'disk full'); END`);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  await startScheduler(userContext);
+  const settle = async () => {
+    for (let turn = 0; turn < 50; turn++) await nextTurn();
+  };
+  await settle();
+  t.mock.timers.tick(60_000);
+  await settle();
+  await databaseOf().exec('DROP TRIGGER full');
+  t.mock.timers.tick(60_000);
+  await settle();
+  assert.deepEqual(
+    [payloads.toSorted(), await schedulerIn(personal).list()],
+    [['a', 'b'], { schedules: [] }],
+  );
+});
+
 test('a schedule waits for a provider that is missing', async (t) => {
   const printed = captureConsole(t);
   const { userContext, personal } = await openDevice(t);

@@ -17,7 +17,7 @@ import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import type { HeardStores } from '../mesh/heard-stores';
 import { type Schedule, Schedules } from './schedules';
-import { hasTool, wakeTool } from './wake-tool';
+import { hasTool, type WakeOutcome, wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
@@ -76,7 +76,9 @@ class Scheduler {
   readonly #schedules: ReturnType<typeof Schedules>;
   readonly #inserts = new KeyedQueue();
   readonly #runsByScheduleId = new Map<string, { packageId: string; ended: Promise<void> }>();
-  /** Their rows could not be written, and would run again without a pause. They wait for a restart. */
+  /** What came of runs whose rows could not be written, as on a full disk. That is tried again, and not the run. */
+  readonly #unstoredOutcomes = new Map<string, WakeOutcome>();
+  /** They have to wait a while for that. */
   readonly #stuckIds = new Set<string>();
   #hasHeard: SchedulerStart['hasHeard'];
   #state: 'new' | 'running' | 'disposed' = 'new';
@@ -246,29 +248,46 @@ class Scheduler {
 
   async #run(schedule: Schedule): Promise<void> {
     const { scheduleId } = schedule;
+    let outcome = this.#unstoredOutcomes.get(scheduleId);
+    this.#unstoredOutcomes.delete(scheduleId);
     try {
-      await this.#wake(schedule);
+      outcome ??= await this.#wake(schedule);
+      await this.#store(schedule, outcome);
     } catch (error) {
-      this.#stuckIds.add(scheduleId);
       console.error(`Could not store the outcome of schedule ${scheduleId}:`, error);
+      if (outcome) this.#unstoredOutcomes.set(scheduleId, outcome);
+      this.#letWait(scheduleId);
     }
     await nextTurn(); // or a long backlog would hold up everything else
     this.#runsByScheduleId.delete(scheduleId);
     void this.#review();
   }
 
-  async #wake(schedule: Schedule): Promise<void> {
-    const { scheduleId, toolName, packageId } = schedule;
+  async #wake(schedule: Schedule): Promise<WakeOutcome> {
+    const { toolName, packageId } = schedule;
     const outcome = await wakeTool(this.#userContext, schedule);
-    if (outcome.kind === 'missed') return this.#postpone(schedule, outcome.error);
     if (outcome.kind === 'failed') {
       console.error(
         `Scheduled tool ${toolName} of package ${packageId} failed: ${errorMessage(outcome.error)}`,
       );
-      // The exit may have stopped its package under it.
-      if (this.#state === 'disposed') return;
     }
-    await this.#schedules.delete(scheduleId);
+    return outcome;
+  }
+
+  async #store(schedule: Schedule, outcome: WakeOutcome): Promise<void> {
+    if (outcome.kind === 'missed') return this.#postpone(schedule, outcome.error);
+    // The exit may have stopped its package under it.
+    if (outcome.kind === 'failed' && this.#state === 'disposed') return;
+    await this.#schedules.delete(schedule.scheduleId);
+  }
+
+  #letWait(scheduleId: string): void {
+    this.#stuckIds.add(scheduleId);
+    const tryAgain = () => {
+      this.#stuckIds.delete(scheduleId);
+      void this.#review();
+    };
+    unrefTimer(setTimeout(tryAgain, LONGEST_WAIT_MS));
   }
 
   /** What cannot help it is no news: a group that was removed, a package that is disabled or gone. */
