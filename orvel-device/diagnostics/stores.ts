@@ -17,7 +17,7 @@ export function getGroupSyncStatus(
   wantedId?: string,
 ): Promise<GroupSyncStatus[]> {
   const { userContext, connectionManager, mesh } = network;
-  const statuses = storeIdsOf(network, wantedId).map(async (groupId) => {
+  return readEach(storeIdsOf(network, wantedId), async (groupId) => {
     const { checkpoints } = (await mesh.syncEngine.store(groupId)).store;
     const appliedTimes = (await checkpoints.table.list()).map((row) =>
       Number(row.timestampAppliedLast),
@@ -41,7 +41,6 @@ export function getGroupSyncStatus(
       totalMembers: (await membersOf(network, groupId)).members.length,
     };
   });
-  return Promise.all(statuses);
 }
 
 export async function getGroupDetails(
@@ -70,12 +69,12 @@ export async function getSyncRecoveryEntries(
   network: RunningNetwork,
   wantedId?: string,
 ): Promise<SyncRecoveryListEntry[]> {
-  const lists = storeIdsOf(network, wantedId).map(async (dataContextId) => {
+  const lists = await readEach(storeIdsOf(network, wantedId), async (dataContextId) => {
     const { recovery } = await network.mesh.syncEngine.store(dataContextId);
     const dataContextName = await storeNameOf(network.userContext, dataContextId);
     return (await recovery.list()).map((entry) => ({ ...entry, dataContextId, dataContextName }));
   });
-  return (await Promise.all(lists)).flat();
+  return lists.flat();
 }
 
 export function getSyncGaps(network: RunningNetwork, wantedId?: string): Promise<SyncGapFinding[]> {
@@ -96,4 +95,15 @@ async function membersOf(
   }
   const { founderUserId = '', roles } = await getGroupAuthority(userContext, storeId);
   return { founderUserId, members: [...roles].filter(([, role]) => role > GroupMemberRole.None) };
+}
+
+/** Leaves out a damaged store, which says so elsewhere, unless there is no other. */
+async function readEach<Answer>(
+  storeIds: readonly string[],
+  read: (storeId: string) => Promise<Answer>,
+): Promise<Answer[]> {
+  const answers = await Promise.allSettled(storeIds.map(read));
+  const [first] = answers;
+  if (answers.length === 1 && first?.status === 'rejected') throw first.reason;
+  return answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
 }

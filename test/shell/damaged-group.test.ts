@@ -29,6 +29,12 @@ test('a group whose database is damaged leaves the way to all else open, and ope
   await app.see('This group does not open');
   await app.see(/The database of the group "Engine Room" is damaged/);
   await app.reloadBy(() => app.button('Open Personal').click());
+  await app.goTo('identity/groups');
+  await app.untilListed(['Engine Room | No description yet']);
+  await app.goTo('identity/people');
+  await app.see('No people yet');
+  await app.goTo('network-viewer');
+  await app.see('Total Members');
   await app.button('Current group: Personal').click();
   await app.button('Engine Room').click();
   await app.see('This group does not open');

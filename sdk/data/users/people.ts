@@ -1,6 +1,6 @@
 import type { UserContext } from '../../context/user-context';
 import { GroupMemberRole, type TrustLevel } from '../../system/levels';
-import { Groups } from '../groups/groups';
+import { type Group, Groups } from '../groups/groups';
 import { GroupMembers } from '../groups/members';
 import { UserTrustLevels } from './trust-levels';
 import { type User, Users } from './users';
@@ -35,17 +35,12 @@ export async function readPeople(userContext: UserContext): Promise<PersonEntry[
     if (!user) continue;
     entriesByUserId.set(userId, { user, isContact: true, trustLevel, sharedGroups: [] });
   }
-  const rosters = groups.map(async ({ groupId, name }) => {
-    const store = userContext.getDataContext(groupId);
-    const memberIds = (await GroupMembers(store).countedRoles())
-      .filter(([, role]) => role >= GroupMemberRole.Reader)
-      .map(([userId]) => userId);
-    const areAllMet = memberIds.every((userId) => metById.has(userId));
-    const profiles = areAllMet ? [] : await Users(store).list();
-    const profilesById = new Map(profiles.map((user) => [user.userId, user]));
-    return { group: { groupId, name }, memberIds, profilesById };
-  });
-  for (const { group, memberIds, profilesById } of await Promise.all(rosters)) {
+  const rosters = await Promise.allSettled(
+    groups.map((group) => readRoster(userContext, group, metById)),
+  );
+  // A damaged group says so elsewhere, and must not hide everybody else.
+  const readable = rosters.flatMap((roster) => (roster.status === 'fulfilled' ? roster.value : []));
+  for (const { group, memberIds, profilesById } of readable) {
     for (const userId of memberIds) {
       const user = metById.get(userId) ?? profilesById.get(userId);
       if (!user) continue;
@@ -57,4 +52,19 @@ export async function readPeople(userContext: UserContext): Promise<PersonEntry[
   entriesByUserId.delete(userContext.userId);
   const { compare } = new Intl.Collator();
   return [...entriesByUserId.values()].sort((a, b) => compare(a.user.name, b.user.name));
+}
+
+async function readRoster(
+  userContext: UserContext,
+  { groupId, name }: Group,
+  metById: ReadonlyMap<string, User>,
+) {
+  const store = userContext.getDataContext(groupId);
+  const memberIds = (await GroupMembers(store).countedRoles())
+    .filter(([, role]) => role >= GroupMemberRole.Reader)
+    .map(([userId]) => userId);
+  const areAllMet = memberIds.every((userId) => metById.has(userId));
+  const profiles = areAllMet ? [] : await Users(store).list();
+  const profilesById = new Map(profiles.map((user) => [user.userId, user]));
+  return { group: { groupId, name }, memberIds, profilesById };
 }

@@ -27,7 +27,8 @@ import { RemovedGroups } from './removed-groups';
 export interface GroupSummary {
   /** The user's own copy. */
   group: Group;
-  memberCount: number;
+  /** Absent while the group's database cannot be read. */
+  memberCount?: number;
   /** Absent once they are out. */
   myRole?: GroupMemberRole;
 }
@@ -82,7 +83,11 @@ async function readSummaries(userContext: UserContext): Promise<GroupSummary[]> 
     sortedByName(groups).map(async (group) => {
       // A row says what somebody gave, which may have ended since.
       const store = userContext.getDataContext(group.groupId);
-      const roles = new Map(await GroupMembers(store).countedRoles());
+      const counted = await GroupMembers(store)
+        .countedRoles()
+        .catch(() => undefined);
+      if (!counted) return { group }; // once it is opened, it says why
+      const roles = new Map(counted);
       const memberCount = [...roles.values()].filter((role) => role > GroupMemberRole.None).length;
       return { group, memberCount, myRole: roles.get(userContext.userId) };
     }),
@@ -177,7 +182,7 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
           </div>
         </div>
         <div className="d-flex gap-1">
-          <QuietBadge>{countOf(memberCount, 'member')}</QuietBadge>
+          {memberCount !== undefined && <QuietBadge>{countOf(memberCount, 'member')}</QuietBadge>}
           {myRole !== undefined && <QuietBadge>{getRoleLabel(myRole)}</QuietBadge>}
         </div>
       </div>
