@@ -44,7 +44,7 @@ export function voiceOf(row: Row = {}): string {
   const isRelease = row.versionTag !== 'dev';
   const selectsVersion = Boolean(row.activePackageVersionId);
   const signer = getPublicKeyFromObjectSignature(row);
-  return [signer, needsOwner, isRelease, selectsVersion, isByLink(row)].join(' ');
+  return [signer, needsOwner, isRelease, selectsVersion, isByLink(row) && row.role].join(' ');
 }
 
 /** Of a ranked row: as it was written, or a membership as it was read from that. */

@@ -68,7 +68,11 @@ test('what an open link gives yields to all that was decided, and not to what de
   };
   const leaders = leadersOf('fay', membershipsIn(ADMINS));
   for (const [what, expected, ...versions] of [
-    ['the later of two links', Reader, byLink(20), byLink(10, Reader)],
+    ['the higher of two links', Writer, byLink(20), byLink(10, Reader)],
+    [
+      ...['the later one, if they have left in between', Reader, byLink(20, Admin)],
+      ...[byLink(10, Reader), said(15, None, true, 'dan')],
+    ],
     ['a removal from before', None, byLink(10), said(20, None, true)],
     ['a role that an Admin gave them', Reader, byLink(10), said(20, Reader)],
     ['an invite that came to nothing', Writer, byLink(10), said(5, Reader, true)],

@@ -1,6 +1,6 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { endsInviteAlone, isOver } from '../groups/membership';
-import { isByLink, timeSaid } from '../signing/signed-after';
+import { isByLink, isGivenByLink, timeSaid } from '../signing/signed-after';
 
 /** One signed version of a membership: the role that somebody has given a member. */
 export interface MembershipVersion {
@@ -55,7 +55,7 @@ export function countedVersions<Version extends MembershipVersion>(
   const counted: Version[] = [];
   let standing = UNKNOWN;
   for (const version of membership) {
-    if (!counts(version, standing, roles)) continue;
+    if (!counts(version, standing, roles, membership)) continue;
     counted.push(version);
     standing = standingAfter(version, standing);
   }
@@ -69,8 +69,8 @@ export function standingsAfter(membership: Membership, sure: Roles, possible: Ro
   for (const version of membership) {
     const added: Standing[] = [];
     for (const [name, standing] of standings) {
-      if (!counts(version, standing, possible)) continue;
-      if (counts(version, standing, sure)) standings.delete(name);
+      if (!counts(version, standing, possible, membership)) continue;
+      if (counts(version, standing, sure, membership)) standings.delete(name);
       added.push(standingAfter(version, standing));
     }
     for (const { role, memberKey, linkedAt, grants } of added) {
@@ -83,7 +83,12 @@ export function standingsAfter(membership: Membership, sure: Roles, possible: Ro
   return [...standings.values()];
 }
 
-function counts(version: MembershipVersion, standing: Standing, roles: Roles): boolean {
+function counts(
+  version: MembershipVersion,
+  standing: Standing,
+  roles: Roles,
+  membership: Membership,
+): boolean {
   const { role, memberKey } = standing;
   // Whether somebody's word on themselves counts must not follow from that word.
   const isOwn = version.signingKey === memberKey;
@@ -94,7 +99,8 @@ function counts(version: MembershipVersion, standing: Standing, roles: Roles): b
     hasRight &&
     !isInVain &&
     !passesForAnothers(version, memberKey) &&
-    !leavesToLink(version, standing)
+    !leavesToLink(version, standing) &&
+    !isLessThanLink(version, standing, membership)
   );
 }
 
@@ -103,6 +109,22 @@ function leavesToLink(version: MembershipVersion, { linkedAt, memberKey }: Stand
   if (linkedAt === undefined || !isOver(version) || isByLink(version)) return false;
   const isEarlierFarewell = version.signingKey === memberKey && version.signedAt < linkedAt;
   return isEarlierFarewell || endsInviteAlone(version);
+}
+
+/** Whoever uses a second link keeps what the first one gives, unless they had left in between. */
+function isLessThanLink(
+  version: MembershipVersion,
+  { linkedAt, memberKey, role }: Standing,
+  membership: Membership,
+): boolean {
+  if (linkedAt === undefined || !isGivenByLink(version) || !makesMember(version)) return false;
+  if (version.role >= role || version.key !== memberKey) return false;
+  const isFarewellBetween = (other: MembershipVersion) =>
+    isOver(other) &&
+    other.signingKey === memberKey &&
+    other.signedAt > linkedAt &&
+    other.signedAt < timeSaid(version);
+  return !membership.some(isFarewellBetween);
 }
 
 function standingAfter(version: MembershipVersion, { memberKey, grants }: Standing): Standing {

@@ -14,7 +14,7 @@ import { followerOf } from '../authority/followers';
 import { leadersOf } from '../authority/leaders';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
-import { timeOfChangeTo } from '../signing/signed-after';
+import { isGivenByLink, timeOfChangeTo } from '../signing/signed-after';
 import { asSigned, MemberKeys } from './member-keys';
 import type { MembershipChange } from './members';
 import { endsInviteAlone, isEndOfInvite, isOver, isRemoval } from './membership';
@@ -30,7 +30,7 @@ export interface ChangedMember {
   readonly key: string | undefined;
   /** When the last of these words was said. */
   readonly saidAt: number;
-  /** Whether that has ended an invite, which had nothing to do with what the member has. */
+  /** Whether that was the end of an invite or a lower link, which had nothing to do with what the member has. */
   readonly isBesideInvite: boolean;
   /** Whoever has given them what they have. */
   readonly granter: GroupMember | undefined;
@@ -357,7 +357,7 @@ class Forecast {
       role,
       key,
       saidAt,
-      isBesideInvite: after?.signedAt === saidAt && isEndOfInvite(after),
+      isBesideInvite: after?.signedAt === saidAt && (isEndOfInvite(after) || isGivenByLink(after)),
       granter: this.#rowsByUserId.get(granter),
       signingKeys: [before?.signingKey, after?.signingKey],
       altersLeaders:

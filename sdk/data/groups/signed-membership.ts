@@ -70,7 +70,7 @@ export function latestOfEach<
   const latestByVoice = new Map<string, Version>();
   for (const version of versions) {
     const needsOwner = version.role > GroupMemberRole.Admin;
-    const voice = `${version.signingKey} ${needsOwner} ${isByLink(version)}`;
+    const voice = `${version.signingKey} ${needsOwner} ${isByLink(version) && version.role}`;
     latestByVoice.delete(voice); // moves it to the end
     latestByVoice.set(voice, version);
   }
