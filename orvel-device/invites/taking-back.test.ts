@@ -344,6 +344,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ],
     ['ann invites 60, dan accepts ann, laptop opens 40, meet bob+laptop', Admin],
     [
+      'bob invites 40, dan accepts bob, bob gives 20, ann invites 40, ann revokes, ann opens 40',
+      Reader,
+    ],
+    ['ann opens 40, laptop opens 20', Writer],
+    [
       'laptop admits 40, laptop removes, meet bob+laptop, bob invites 40, dan accepts bob, ann opens 20',
       Writer,
     ],

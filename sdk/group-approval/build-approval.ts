@@ -254,16 +254,13 @@ async function dateOfGrant(
   { joiner, role, writtenAt }: GroupApprovalRequest,
 ): Promise<number | undefined> {
   const stored = await membershipOf(groupContext, joiner.userId);
-  if (!stored) return writtenAt;
-  const afterStored = timeOfLettingInAgain(stored);
   const authority = await authorityOf(groupContext);
-  // What an open link gives would be dated just after an invite that has come to nothing, and fall with that.
-  if (!isGroupMember(authority, joiner)) return writtenAt && Math.max(writtenAt, afterStored);
+  if (!stored || !isGroupMember(authority, joiner)) return writtenAt;
   // The lower role that another Admin has given may go with an invite that comes to nothing, and so would a change of it.
   const isOwn = isSignedByUser(stored, await groupContext.userContext.getMe());
   const held = authority.roles.get(joiner.userId) ?? GroupMemberRole.None;
   const isRaised = role > held && role < GroupMemberRole.Admin;
-  return isRaised && !isOwn ? Math.min(afterStored, Date.now()) : writtenAt;
+  return isRaised && !isOwn ? Math.min(timeOfLettingInAgain(stored), Date.now()) : writtenAt;
 }
 
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */

@@ -6,6 +6,7 @@ import {
   isSameGrant,
   membershipFilter,
 } from '../data/groups/members';
+import { isReplacedByLink } from '../data/groups/membership';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck, TableWriteCheckOptions } from '../orm/types';
 import { GroupMemberRole, mayGrant } from '../system/levels';
@@ -26,7 +27,8 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
   }
   // A member has one row at most. It counts under any id, or an old grant could come back past it.
   const earlier = stored ?? (await GroupMembers(dataContext).findOne(membershipFilter(incoming)));
-  await checkSignedOrder(groupMembersTableName, earlier, incoming, options);
+  const replaced = earlier && isReplacedByLink(earlier, incoming) ? undefined : earlier;
+  await checkSignedOrder(groupMembersTableName, replaced, incoming, options);
 
   const { signer, signerRole, authority } = await countedSigner(
     groupMembersTableName,

@@ -1,7 +1,7 @@
 import { signedByKey } from '../../crypto/signatures';
 import type { DataFilter } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
-import { isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
+import { isByLink, isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
 import type { GroupMember } from './members';
 
 // Somebody is in a group on the word of its Admins. Each version of their membership is such a word, and the last
@@ -49,6 +49,17 @@ export function isEndOfInvite({ deleted, role }: Pick<Grant, 'deleted' | 'role'>
 /** Whether it ends an invite, and its signer had not removed the person before. So it ends nothing that others have given. */
 export function endsInviteAlone(version: Pick<Grant, 'deleted' | 'role'>): boolean {
   return isEndOfInvite(version) && !isAfterRemoval(version);
+}
+
+/**
+ * Whether what an open link gives takes the place of the row, though it is dated long before: all that the row says is
+ * that an invite has come to nothing.
+ */
+export function isReplacedByLink(
+  stored: Pick<Grant, 'deleted' | 'role'>,
+  given: Pick<Grant, 'signedAt'>,
+): boolean {
+  return isByLink(given) && endsInviteAlone(stored);
 }
 
 /** Whether it says that the person had been removed before. */
