@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { callOf, notesContract } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { packageRow } from '../../test/support/package-rows';
+import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { loaderOf, publishProvider } from '../../test/support/providers';
 import { openTestUser } from '../../test/support/user-context';
 import { registerContractResolver } from '../contracts/provider/resolvers';
@@ -13,9 +14,11 @@ import type {
   ContractNotification,
   ContractVersion,
 } from '../contracts/types';
+import { GroupMembers, membershipOf } from '../data/groups/members';
 import { Packages } from '../data/packages/packages';
 import { Tools } from '../data/tools/tools';
 import { identityContractId } from '../system/ids';
+import { GroupMemberRole } from '../system/levels';
 import { deriveToolCatalogId } from '../system/tool-catalog-ids';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
@@ -91,6 +94,26 @@ test('a request that nothing can answer says what is missing', async (t) => {
   });
   const endpoint = await resolve(served(notes));
   await assert.rejects(endpoint.handleCall(callOf(notes, 'tool echo run')), /not declare tool/);
+});
+
+test("whoever is out of a group reads that, and not that its app's contract is missing", async (t) => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  t.after(() => [ann, bob].forEach((person) => void person.close()));
+  const atBob = await foundGroup(bob);
+  const group = await joinGroup(atBob, ann, GroupMemberRole.Writer);
+  const notes = notesContract();
+  const call = () =>
+    loaderOf(group).resolveContractEndpoint({
+      ...notes,
+      dataContextId: group.dataContextId,
+      context: { callerUserId: ann.userId },
+      notify: async () => {},
+    });
+  await assert.rejects(call(), /^Error: No contract provider registered/);
+  const member = (await membershipOf(atBob, ann.userId))!;
+  const removal = { ...member, deleted: true, role: GroupMemberRole.None };
+  await GroupMembers(group).save(await GroupMembers(atBob).signAndSave(removal));
+  await assert.rejects(call(), { message: 'You are no longer a member of this group' });
 });
 
 test('an endpoint retires as soon as its provider is no longer the live one', async (t) => {

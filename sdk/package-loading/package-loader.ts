@@ -34,6 +34,7 @@ import { orvelSystemPackageId } from '../system/ids';
 import { errorMessage } from '../util/errors';
 import { nextTurn, withTimeout } from '../util/timers';
 import { settleProviders } from './chosen-providers';
+import { isFormerMember, NOT_A_MEMBER } from './former-member';
 import { guardedEndpoint } from './guarded-endpoint';
 import { LoadTurns, WorkInFlight } from './load-turns';
 import { createOnDemandLoader } from './on-demand-loads';
@@ -203,6 +204,24 @@ export class PackageLoader implements IPackageLoader {
   async resolveContractEndpoint(
     request: ContractEndpointRequest,
     options: EndpointResolutionOptions = {},
+  ): Promise<ContractProviderEndpoint> {
+    try {
+      return await this.#resolveEndpoint(request, options);
+    } catch (error) {
+      throw (await this.#hasStoppedFor(request)) ? new Error(NOT_A_MEMBER) : error;
+    }
+  }
+
+  /** A group's apps end with the user's membership. Whoever still works in one would take that for an update. */
+  async #hasStoppedFor({ contractId, context }: ContractEndpointRequest): Promise<boolean> {
+    const isByUser = context.callerUserId === this.#dataContext.userContext.userId;
+    if (!isByUser || isSystemContractId(contractId)) return false;
+    return isFormerMember(this.#dataContext).catch(() => false); // a damaged store says so elsewhere
+  }
+
+  async #resolveEndpoint(
+    request: ContractEndpointRequest,
+    options: EndpointResolutionOptions,
   ): Promise<ContractProviderEndpoint> {
     await this.whenServing(request.contractId);
     const { userContext } = this.#dataContext;
