@@ -304,6 +304,13 @@ test("a package without a screen says why; a member is asked before a group's ap
   await app.see(/^You are no longer a member of Reading Room\. /);
   await app.see('Chapter one'); // with what they may have typed
   await reviewScreen(app.page, 'app-of-removed-member');
+  // Once they are back, they go on in the same views: nobody has updated them.
+  const stoppedAt = await app.page.evaluate<number>('globals.packageReloaded()');
+  await admit(founder, groupId, laptop, GroupMemberRole.Admin);
+  await app.until(`globals.packageReloaded() > ${stoppedAt}`, true);
+  assert.equal(await app.page.evaluate(runCount('Reading Notes')), 1);
+  await founder.call('setRole', groupId, app.user.userId);
+  await untilRole(GroupMemberRole.None);
   await app.reload();
   await app.see('You are no longer a member of Reading Room');
   await reviewScreen(app.page, 'removed-member');

@@ -13,6 +13,8 @@ interface Load {
 }
 
 const loadsByPackageId = new Map<string, Load>();
+/** Of the views that this window has run last. */
+const fileIdsByPackageId = new Map<string, string | undefined>();
 
 /**
  * Loads the views of the version that the host runs: others would look for tools that are not there
@@ -39,18 +41,32 @@ export async function prefetchUIBundle(owner: NamedPackage): Promise<void> {
   if (fileId && !loadsByPackageId.has(owner.packageId)) readBundleEarly(fileId);
 }
 
-/** Empty when there is no version that may run, or it has no views. */
-async function readUIBundle(owner: NamedPackage, running?: ScreensBundle): Promise<string> {
+interface UIBundle {
+  fileId?: string;
+  /** Empty when there is no version that may run, or it has no views. */
+  text: string;
+}
+
+/**
+ * Nothing when its views are here. An app that has stopped and runs again, as after its user was out of the group, has the
+ * same ones: run anew, they would begin with empty fields, as if they had been updated.
+ */
+async function readUIBundle(
+  owner: NamedPackage,
+  running?: ScreensBundle,
+): Promise<UIBundle | undefined> {
   const version = running
     ? { pv: running, dataContext: await getDefaultDataContext() }
     : await resolveRunnableVersion(owner);
-  return version ? readBundle(version, 'ui') : '';
+  const fileId = version?.pv.uiBundleFileId;
+  if (fileId && fileId === fileIdsByPackageId.get(owner.packageId)) return undefined;
+  return { fileId, text: version ? await readBundle(version, 'ui') : '' };
 }
 
 async function runLoad(
   { packageId, name }: NamedPackage,
   load: Load,
-  read: Promise<string>,
+  read: Promise<UIBundle | undefined>,
 ): Promise<void> {
   console.log(`loading ui bundle for ${name}`);
   const startMs = Date.now();
@@ -59,10 +75,14 @@ async function runLoad(
   const newest = loadsByPackageId.get(packageId);
   if (newest !== load) return newest?.completion;
   try {
-    const text = await read;
+    const bundle = await read;
+    if (!bundle) return;
+    const { fileId, text } = bundle;
+    fileIdsByPackageId.delete(packageId);
     await runBundle<{ uis?: IOrvelUI[] }>(text, 'exportUIs', ({ uis = [] }) => {
       for (const ui of uis) orvelUIsById.set(ui.orvelUIId, ui);
     });
+    fileIdsByPackageId.set(packageId, fileId);
     const sizeKB = Math.round(text.length / 1000);
     console.log(`finished loading ui bundle for ${name}: ${Date.now() - startMs}ms, ${sizeKB} KB`);
   } catch (error) {
