@@ -28,7 +28,7 @@ import { LocalFolderBlocks, LocalFolderGrants } from '../../sdk/data/packages/lo
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
-import { folderWith, jobEnd, noise } from '../../test/support/folders';
+import { folderWith, jobEnd, makeUnreadable, noise } from '../../test/support/folders';
 import { bootDevice } from '../../test/support/running-device';
 import { consumerIn } from '../../test/support/system-consumer';
 import { registerLocalFoldersHost } from '../contracts/local-folders';
@@ -219,6 +219,16 @@ test('no path leaves the grant or enters its reserved folder', async () => {
     [filesUnder(outside), readFileSync(join(outside, 'secret'), 'utf8')],
     [['secret', 'trash/2001-01-01/old/x'], 'secret'],
   );
+});
+
+test('an entry that the disk cannot read keeps no other from being indexed', async (t) => {
+  const { grantId } = await grant({ bad: 'x', good: 'y', 'below/it': 'z' });
+  makeUnreadable(t, 'bad');
+  const { error } = await jobEnd(folders, folders.index({ grantId }));
+  assert.match(`${error}`, /^Could not index "bad": /);
+  for (const relPath of ['good', 'below/it']) {
+    assert.equal((await folders.getFileBlocks({ grantId, relPath })).indexed, true);
+  }
 });
 
 test('where a disk was mounted, a folder without one is missing until it is granted again', async () => {

@@ -7,7 +7,7 @@ import { failureAt, isMissing, pathToNames, splitPath } from './relative-path';
 
 export interface WalkOptions {
   isRecursive: boolean;
-  /** Told of each entry that cannot be read. Without it, such a folder fails the walk. */
+  /** Told of each entry that cannot be read. Without it, such an entry fails the walk. */
   onUnreadable?(relPath: string, error: unknown): void;
 }
 
@@ -31,7 +31,10 @@ export function listEntries(root: GrantedRoot, relPath: string, isRecursive: boo
 /** Never follows a link, so it neither leaves the grant nor runs in a circle. */
 export async function* walk(folder: OpenFolder, options: WalkOptions): AsyncGenerator<WalkStep> {
   const names = await folder.names();
-  const entries = await describeAll(folder, names);
+  const entries = await describeAll(folder, names, (name, error) => {
+    if (!options.onUnreadable) throw failureAt(folder.relPathOf(name), error);
+    options.onUnreadable(folder.relPathOf(name), error);
+  });
   for (const name of names.filter(isMisread)) {
     if (entries.some((entry) => entry.name === name)) continue;
     options.onUnreadable?.(folder.relPathOf(name), new Error(`"${name}": its name is not UTF-8`));
@@ -95,16 +98,20 @@ function isMisread(name: string): boolean {
   return name.includes('\uFFFD');
 }
 
-/** Leaves out those of the names that are not there. */
+/** Leaves out those of the names that are not there, or cannot be read: a bad disk may fail for a single one. */
 export async function describeAll(
   folder: OpenFolder,
   names: readonly string[],
+  onUnreadable: (name: string, error: unknown) => void,
 ): Promise<FolderEntry[]> {
   const entries: FolderEntry[] = [];
-  for (const some of batchesOf(names, STATS_AT_ONCE)) {
-    const batch = some.map((name) => folder.describe(name));
-    await Promise.allSettled(batch); // none may still use the folder when a failure closes it
-    entries.push(...(await Promise.all(batch)).filter((entry) => entry !== undefined));
+  for (const batch of batchesOf(names, STATS_AT_ONCE)) {
+    // None may still use the folder when a failure closes it.
+    const described = await Promise.allSettled(batch.map((name) => folder.describe(name)));
+    for (const [index, result] of described.entries()) {
+      if (result.status === 'rejected') onUnreadable(batch[index]!, result.reason);
+      else if (result.value) entries.push(result.value);
+    }
   }
   return entries;
 }

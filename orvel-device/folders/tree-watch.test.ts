@@ -5,7 +5,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../test/support/eventually';
-import { folderWith } from '../../test/support/folders';
+import { folderWith, makeUnreadable } from '../../test/support/folders';
 import { OpenFolder } from './open-folder';
 import { TreeWatch } from './tree-watch';
 
@@ -50,6 +50,14 @@ test('a copied tree is heard of whole, and so is what happens in it later', asyn
       expected.map((line) => line.replace('created', 'modified')),
     ),
   );
+});
+
+test('an entry that the disk cannot read hides no change of the others', async (t) => {
+  const root = folderWith({ bad: '', good: '' });
+  makeUnreadable(t, 'bad');
+  const heard = await watchTree(t, root, { onError: () => {} });
+  for (const name of ['bad', 'good']) writeFileSync(join(root, name), 'changed');
+  await eventually(() => assert.deepEqual(heard, ['modified good']));
 });
 
 test('folders that are moved, deleted and put in each other’s place are followed', async (t) => {

@@ -155,8 +155,12 @@ export class TreeWatch {
         ? givenNames
         : [...new Set([...(await folder.names()), ...marksByName.keys()])];
     const missing = new Set(names);
+    const passBy = (name: string, error: unknown) => {
+      missing.delete(name);
+      this.#fail(error);
+    };
     for (const batch of batchesOf(names, ENTRIES_AT_ONCE)) {
-      for (const entry of await describeAll(folder, batch)) {
+      for (const entry of await describeAll(folder, batch, passBy)) {
         missing.delete(entry.name);
         await this.#compare(folder, entry, marksByName);
       }

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { createCipheriv } from 'node:crypto';
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { OpenFolder } from '../../orvel-device/folders/open-folder';
 import type { FolderJob, LocalFoldersTools } from '../../sdk/contracts/system/local-folders-shape';
 import { eventually } from './eventually';
 import { scratchFolder } from './scratch';
@@ -14,6 +16,15 @@ export function folderWith(contentsByPath: Record<string, string | Uint8Array> =
     writeFileSync(join(root, relPath), contents);
   }
   return root;
+}
+
+/** For one test, the disk fails for whatever has this name, as a damaged one may. */
+export function makeUnreadable(t: TestContext, unreadable: string): void {
+  const { stat } = OpenFolder.prototype;
+  t.mock.method(OpenFolder.prototype, 'stat', function (this: OpenFolder, name: string) {
+    if (name !== unreadable) return stat.call(this, name);
+    return Promise.reject(Object.assign(new Error('i/o error'), { code: 'EIO', syscall: 'lstat' }));
+  });
 }
 
 /** Noise that is the same on every run, and so is cut into the same blocks. */
