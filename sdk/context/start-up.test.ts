@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { damageStore } from '../../test/support/database';
 import { eventually } from '../../test/support/eventually';
 import { addMember, foundGroup, newIdentity, openPerson, rotated } from '../../test/support/people';
 import { openTestUser } from '../../test/support/user-context';
@@ -112,6 +113,17 @@ test('profiles and group rows are kept current between the personal store and th
     assert.equal((await Users(ann.personal).get(bob.userId))?.name, 'Robert');
   });
   assert.equal(await Users(ann.personal).get(stranger.userId), undefined);
+});
+
+test('group rows are brought up to date at a start also while the store of another group is damaged', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const ann = await openPerson();
+  const [damaged, group] = [await foundGroup(ann), await foundGroup(ann)];
+  const groupId = group.dataContextId;
+  await Groups(group).signAndSave({ ...(await Groups(group).get(groupId))!, name: 'Renamed' });
+  damageStore(ann, damaged.dataContextId);
+  await assert.rejects(ann.userContext.syncUserAndGroupObjects(ann.userId, ann.keys));
+  assert.equal((await Groups(ann.personal).get(groupId))?.name, 'Renamed');
 });
 
 test('a profile under another key is replaced only when the anchors confirm ours', async (t) => {

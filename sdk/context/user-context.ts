@@ -114,8 +114,11 @@ export class UserContext {
     await signOwnProfile(this, userId, deviceKeys, me);
     // Before the copying, so that a profile which changes meanwhile is not missed.
     this.#followProfiles();
-    await this.syncMyUserToAllGroups();
-    for (const context of this.groupDataContexts.values()) await refreshPersonalGroupRow(context);
+    try {
+      await this.syncMyUserToAllGroups();
+    } finally {
+      for (const context of this.groupDataContexts.values()) await refreshPersonalGroupRow(context);
+    }
   }
 
   async syncMyUserToAllGroups(): Promise<void> {
