@@ -9,10 +9,11 @@ import {
   membershipFilter,
   membershipOf,
 } from '../../sdk/data/groups/members';
+import { endOfInvite } from '../../sdk/data/groups/membership';
 import { timeByLink } from '../../sdk/data/signing/signed-after';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
-import { ASKED } from '../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
@@ -116,6 +117,32 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
     lost.map(({ userId }) => userId),
     [bob.userId],
   );
+});
+
+test('an open link lets in nobody who was removed without leaving a profile, also if another Admin has invited them in vain since', async () => {
+  const [ann, ben, eve] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Eve')];
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann, 'Team');
+  const groupId = group.dataContextId;
+  const bens = await joinGroup(group, ben, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await GroupMembers(group).save(signedMembership(groupId, ann, eve, Writer));
+  await GroupMembers(group).delete((await membershipOf(group, eve.userId))!);
+  await converge(a, b);
+  const removed = (await membershipOf(bens, eve.userId))!;
+  const invited = await GroupMembers(bens).signAndSave({
+    ...removed,
+    deleted: false,
+    role: Writer,
+  });
+  await GroupMembers(bens).signAndSave({ ...invited, ...endOfInvite(false) }, UNASKED);
+  await converge(a, b);
+
+  const terms = { groupId, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  const request = await context.rows.get(await askByLink(context, token, eve));
+  assert.match(request?.note ?? '', /been in the group before/);
+  assert.equal(await GroupMembers(group).roleOf(eve.userId), None);
 });
 
 test('an open link undoes no decision of another Admin of which its maker had yet to hear', async () => {

@@ -8,8 +8,9 @@ import {
   hasLeft,
   isEndOfInvite,
   isOver,
+  tellsOfRemoval,
 } from '../../sdk/data/groups/membership';
-import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
+import { pastVersionsOf, versionsOf } from '../../sdk/data/groups/versions-source';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { isByLink } from '../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -103,8 +104,9 @@ async function removalsSince(group: DataContext, since: number): Promise<LostRol
 /** Those who left do not count, nor those who had an invite that came to nothing: that ends a membership too. */
 async function isRemovedByOthers(group: DataContext, member: GroupMember): Promise<boolean> {
   if (!isOver(member) || hasLeft(member)) return false;
+  if (!endsInviteAlone(member) || (await hasCome(group, member.userId))) return true;
   // Somebody may have altered their device to leave no trace, but not that of whoever had removed them before.
-  return !endsInviteAlone(member) || hasCome(group, member.userId);
+  return (await versionsOf(GroupMembers(group), member)).some(tellsOfRemoval);
 }
 
 /** A lower role is dated like the grant that it changes, so its date does not tell when somebody gave it. */
