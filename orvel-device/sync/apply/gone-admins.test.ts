@@ -21,6 +21,7 @@ import {
   signedMembership,
 } from '../../../test/support/people';
 import { converge, membershipChange } from '../../../test/support/synced-stores';
+import { noteReading } from './heard-since';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 const HOUR_MS = 3_600_000;
@@ -448,4 +449,45 @@ test('an Admin can remove another who has signed for them once more, but not the
   ])
     await b.receive([membershipChange(word)], cat.user);
   assert.equal(await members.endsOwnRole({ ...removal, userId: cat.userId }), true);
+});
+
+test('after a week without the founder, the Admin who is there ends what a leaver goes on deciding, unless that one had lowered them', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  for (const [rolesOfBen, rolesLeft] of [
+    [[], [Reader, Writer]],
+    [[Admin], [Reader, Writer]],
+    // He has it back until the founder comes, and his word counts for nothing.
+    [[Writer], [Writer, None]],
+  ] as const) {
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const [mo, dan, hal] = [newIdentity('Mo'), newIdentity('Dan'), newIdentity('Hal')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    for (const member of [dan, hal]) await addMember(group, member, Writer);
+    await joinGroup(group, ben, Admin);
+    hour++;
+    await addMember(group, mo, Admin);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    const say = async (member: Identity, role: GroupMemberRole, changes = {}) => {
+      hour++;
+      const word = signedMembership(groupId, mo, member, role, changes);
+      await b.receive([membershipChange(word)], hal.user);
+      await b.sync.settle();
+    };
+    await say(dan, Reader);
+    for (const role of rolesOfBen) await say(ben, role);
+    await say(mo, None, OUT);
+    hour += 8 * 24;
+    noteReading(b.sync.store, { deviceId: newid(), ...hal, publicKey: hal.keys.publicKey }, 0);
+    await b.sync.settle();
+    const writtenAt = b.sync.store.log.latestAppliedAt();
+    await b.sync.settle();
+    assert.equal(b.sync.store.log.latestAppliedAt(), writtenAt, 'nothing is signed for ever');
+    await say(hal, None, OUT);
+    const roles = [dan, hal].map(({ userId }) => GroupMembers(b.dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), rolesLeft, `${rolesOfBen}`);
+  }
 });

@@ -49,7 +49,8 @@ const latestLooks = new WeakMap<TrackedStore, Look>();
 /** Call it whenever something may have come. What has to wait for other Admins' devices is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { store } = context;
-  const { leaders } = await renewerOf(context);
+  const { leaders, ownRole } = await renewerOf(context);
+  if (ownRole < GroupMemberRole.Admin) return;
   const latest = latestLooks.get(store);
   const isDone = latest?.leaders === leaders && Math.abs(store.now() - latest.at) < LOOKED_EVERY_MS;
   if (isDone) return;
@@ -206,6 +207,8 @@ async function endWordOf(
     if (isOver(word) || isOver(row) || signedByKey(row) === key) continue;
     if (!isWhole && !judges.areAllHeardSince(word)) continue;
     const kept = { ...row, role };
+    // Nobody signs for themselves, or for whoever has let them in. These have their role by others.
+    if (await members.endsOwnRole(kept)) continue;
     const writtenAt = timeOfTakingBack(word);
     await members.signAndSave(kept, { writtenAt, ...afterGranter(kept, grant) });
   }

@@ -21,6 +21,7 @@ export interface Renewer {
   readonly leaders: Roles;
   readonly known: MembershipVersions;
   readonly members: GroupMembersTable;
+  /** By which the user's word on members counts. Whoever a leaver had lowered has more until others have settled that. */
   readonly ownRole: GroupMemberRole;
 }
 
@@ -37,7 +38,10 @@ export async function renewerOf(context: SyncContext): Promise<Renewer> {
   const { dataContext, store } = context;
   const known = await MembershipVersions.of(store);
   const { authority, leaders } = await Memberships.of(context, []);
-  const ownRole = authority.roles.get(dataContext.userContext.userId) ?? GroupMemberRole.None;
+  const { userId } = dataContext.userContext;
+  const held = authority.roles.get(userId) ?? GroupMemberRole.None;
+  const counted = leaders.get(authority.keys.get(userId) ?? '') ?? GroupMemberRole.None;
+  const ownRole = Math.min(held, counted) as GroupMemberRole;
   return { context, authority, leaders, known, members: GroupMembers(dataContext), ownRole };
 }
 
