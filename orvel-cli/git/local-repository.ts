@@ -22,6 +22,19 @@ export async function presentObjects(objects: readonly string[]): Promise<Set<st
   return new Set(answers.split('\n').filter((line) => line && !line.endsWith(' missing')));
 }
 
+/** Those that are here with all that they reach. */
+export async function wholeObjects(objects: readonly string[]): Promise<Set<string>> {
+  const areWhole = (some: readonly string[]) =>
+    git(['rev-list', '--objects', '--quiet', '--stdin', '--not', '--all'], some).then(
+      () => true,
+      () => false,
+    );
+  if (await areWhole(objects)) return new Set(objects);
+  const whole = new Set<string>();
+  for (const object of objects) if (await areWhole([object])) whole.add(object);
+  return whole;
+}
+
 export function isAncestor(ancestor: string, descendant: string): Promise<boolean> {
   return git(['merge-base', '--is-ancestor', ancestor, descendant]).then(
     () => true,

@@ -61,11 +61,14 @@ async function answer(
   switch (commands[0]?.split(' ')[0]) {
     case 'capabilities':
       return ['fetch', 'push'];
-    case 'list':
-      return listing(repository.refs, operands[0] === 'for-push');
+    case 'list': {
+      if (operands[0] === 'for-push') return listing(repository.refs);
+      // Outside a repository, "git ls-remote" only wants to know.
+      const refs = process.env.GIT_DIR ? await repository.fetch() : repository.refs;
+      return [...listing(refs), ...headOf(repository.refs, refs)];
+    }
     case 'fetch':
-      await repository.fetch(operands);
-      return [];
+      return []; // what is listed in a repository is there already
     case 'push': {
       const requests = operands.map(parseRefspec);
       const refusals = await repository.push(requests);
@@ -80,12 +83,19 @@ async function answer(
   }
 }
 
-function listing(refs: Readonly<Record<string, string>>, isForPush: boolean): string[] {
-  const names = Object.keys(refs).sort();
-  const branches = names.filter((name) => name.startsWith('refs/heads/'));
+function listing(refs: RemoteRepository['refs']): string[] {
+  return Object.keys(refs)
+    .sort()
+    .map((name) => `${refs[name]} ${name}`);
+}
+
+/** Nothing if that branch is not among the listed ones: a clone would take another for it. */
+function headOf(refs: RemoteRepository['refs'], listed: RemoteRepository['refs']): string[] {
+  const branches = Object.keys(refs)
+    .filter((name) => name.startsWith('refs/heads/'))
+    .sort();
   const head = USUAL_BRANCHES.find((name) => branches.includes(name)) ?? branches[0];
-  const lines = names.map((name) => `${refs[name]} ${name}`);
-  return head && !isForPush ? [...lines, `@${head} HEAD`] : lines;
+  return head && listed[head] ? [`@${head} HEAD`] : [];
 }
 
 function parseRefspec(refspec: string): PushRequest {

@@ -6,6 +6,7 @@ import { lazyMembers } from '../../sdk/define/lazy-members';
 import { FILES_MAX_FILE_BYTES, readWholeFile, saveWholeFile } from '../../sdk/define/whole-file';
 import { filesContractId } from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
+import { printWarning } from '../output';
 import type { Session } from '../session';
 import {
   createBundle,
@@ -13,6 +14,7 @@ import {
   presentObjects,
   resolveObject,
   unbundle,
+  wholeObjects,
 } from './local-repository';
 
 type GitTools = ShapeOf<typeof gitContract>['tools'];
@@ -57,28 +59,23 @@ export class RemoteRepository {
     this.#files = files;
   }
 
-  /** Stores the objects of the bundles that are missing here, until `wanted` are all there. */
-  async fetch(wanted: readonly string[]): Promise<void> {
-    const tipsOf = ({ updates }: Listing['bundles'][number]) =>
-      updates.flatMap(({ commit }) => commit ?? []);
-    const present = await presentObjects(this.#bundles.flatMap(tipsOf));
-    let waiting = this.#bundles.filter((bundle) => tipsOf(bundle).some((tip) => !present.has(tip)));
-    let lastFailure: unknown = 'its push has not reached this device yet';
-    // Bundles sort by their makers' clocks, so one may come before another that it builds on.
-    for (let before = -1; waiting.length !== before; ) {
-      before = waiting.length;
-      const failed: typeof waiting = [];
-      for (const bundle of waiting) {
-        await this.#take(bundle.fileId).catch((error) => {
-          lastFailure = error;
-          failed.push(bundle);
-        });
-      }
-      waiting = failed;
-    }
-    const arrived = await presentObjects(wanted);
-    const missing = wanted.find((object) => !arrived.has(object));
-    if (missing) throw new Error(`Could not fetch ${missing}: ${errorMessage(lastFailure)}`);
+  /**
+   * Fetches all that there is, and answers the refs that are here whole then. Git takes either all the refs that it is
+   * told of or none, and whoever has pushed one of them may have switched off before anybody got its files.
+   */
+  async fetch(): Promise<Listing['refs']> {
+    const reasons = await this.#takeBundles();
+    const refs = Object.entries(this.refs);
+    const whole = await wholeObjects(Object.values(this.refs));
+    const missing = refs
+      .filter(([, commit]) => !whole.has(commit))
+      .map(([name, commit]) => {
+        const reason = reasons.get(commit) ?? 'not all of its pushes have reached this device';
+        return `Could not fetch ${name}: ${reason}`;
+      });
+    if (missing.length > 0 && missing.length === refs.length) throw new Error(missing.join('\n'));
+    for (const line of missing) printWarning(line);
+    return Object.fromEntries(refs.filter(([, commit]) => whole.has(commit)));
   }
 
   /** Answers the reason for each ref that was refused. */
@@ -107,6 +104,28 @@ export class RemoteRepository {
       for (const { name } of refs) refusals.set(name, errorMessage(error));
     }
     return refusals;
+  }
+
+  /** Stores the objects of the bundles that are missing here. Answers why a commit's bundle could not be taken. */
+  async #takeBundles(): Promise<Map<string, string>> {
+    const tipsOf = ({ updates }: Listing['bundles'][number]) =>
+      updates.flatMap(({ commit }) => commit ?? []);
+    const present = await presentObjects(this.#bundles.flatMap(tipsOf));
+    const reasons = new Map<string, string>();
+    let waiting = this.#bundles.filter((bundle) => tipsOf(bundle).some((tip) => !present.has(tip)));
+    // Bundles sort by their makers' clocks, so one may come before another that it builds on.
+    for (let before = -1; waiting.length !== before; ) {
+      before = waiting.length;
+      const failed: typeof waiting = [];
+      for (const bundle of waiting) {
+        await this.#take(bundle.fileId).catch((error) => {
+          for (const tip of tipsOf(bundle)) reasons.set(tip, errorMessage(error));
+          failed.push(bundle);
+        });
+      }
+      waiting = failed;
+    }
+    return reasons;
   }
 
   async #take(fileId: string | undefined): Promise<void> {

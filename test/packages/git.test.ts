@@ -128,3 +128,22 @@ test('a Reader clones and cannot push', async (t) => {
   }
   assert.equal(await refsOn(rita), refs);
 });
+
+test('a push whose files have not arrived keeps nobody from the other branches', async () => {
+  await run(ben, `git switch -qc away; ${commit('apart')}; git push origin away`);
+  await inStep();
+  await ben.program.stop();
+  const { stderr } = await runInShell(
+    ann,
+    ann.program.home,
+    `git clone ${address} again`,
+    IDENTITY,
+  );
+  assert.match(stderr, /Could not fetch refs\/heads\/away: No connected device/);
+  assert.match(await run(ann, 'ls ../again'), /north.*south/s);
+  await run(ann, `cd ../again; ${commit('more')}; git push; cd -; git pull`);
+
+  ben = await restart(ben);
+  await connectHosts(ben, ann);
+  await eventually(() => run(ann, 'git fetch; git rev-parse origin/away'));
+});
