@@ -1,5 +1,5 @@
 import { FAR_MS } from '../../../sdk/data/changes/change-tracking-table';
-import { timeOfDecision } from '../../../sdk/data/signing/signed-after';
+import { isRenewalOf, timeOfDecision } from '../../../sdk/data/signing/signed-after';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
@@ -26,6 +26,8 @@ import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 
 const RECORDS_AT_ONCE = 500;
+
+type Dated = Pick<Change, 'changeId' | 'createdAt'>;
 
 /**
  * If so, they are right and both clocks are behind. Only what is active on both devices tells, or one of the two could
@@ -120,7 +122,8 @@ function rewriteRecord(
     const writtenAt = idTime(change.changeId);
     if (isDatedFar(change)) {
       // One that was dated earlier than it was written, so that it yields to others, still does.
-      const wanted = timeOf(Math.min(writtenAt, change.createdAt));
+      const firstWrittenAt = idTime(firstSigned(change, history).changeId);
+      const wanted = timeOf(Math.min(firstWrittenAt, change.createdAt));
       // Its distance from the others tells what it means (see `signed-after`). Where one stays that is as far ahead, it
       // keeps that. Otherwise it has nothing to do with those that stay.
       time =
@@ -138,6 +141,13 @@ function rewriteRecord(
   }
   commit.touch({ tableName, recordId });
   commit.hasNewChanges = true;
+}
+
+/** What the program has signed again, as for a new key, is as old as the version that a person had written. */
+function firstSigned(change: Dated, history: readonly Dated[]): Dated {
+  const signedAt = change.createdAt;
+  const earlier = history.filter((one) => isRenewalOf({ signedAt: one.createdAt }, { signedAt }));
+  return earlier.reduce((first, one) => (one.createdAt < first.createdAt ? one : first), change);
 }
 
 /** The change's new value, when it is a row that this user signed. */

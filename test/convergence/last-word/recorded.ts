@@ -26,4 +26,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'role 2 3 4 417, meet 3 0 2 94, meet 57600 5 5 486, role 57600 0 0 483',
   'in which two computers of one user have each invited somebody, and the second hears of the first a month later':
     'brokenOff 60 0 1 687, brokenOff 180 1 2 702, meet 120 3 1 462, meet 57600 1 5 185, meet 180 0 1 720, meet 2880 1 0 493',
+  'in which both clocks of one user were ahead, and the key is replaced before the second is right again':
+    'clock 60 4 2 928, page 1440 4 1 460, meet 180 4 5 950, rotate 60 5 4 845, page 2880 5 0 578',
 };
