@@ -11,6 +11,7 @@ import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
 import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { damageStore } from '../../test/support/database';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { ownNotifications } from '../../test/support/inbox';
@@ -341,8 +342,9 @@ test('nobody keeps the user from being told by a notification under the key that
   assert.match(told.join(), /Choir.*no longer a member of Group/);
 });
 
-test('an invite that arrived just before the program ended is told at the next start, once', async (t) => {
+test('an invite that arrived just before the program ended is told at the next start, once, also while a group is damaged', async (t) => {
   const ann = await openPerson('Ann');
+  damageStore(ann, (await foundGroup(ann, 'Damaged')).dataContextId);
   const { userId, keys } = newIdentity('Bob');
   const terms = { type: 'group', mode: 'direct', nonce: newInviteNonce(), epoch: 0 } as const;
   const dates = { createdAt: new Date(), expiresAt: new Date(Date.now() + 60_000) };

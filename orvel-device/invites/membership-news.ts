@@ -220,18 +220,25 @@ export function announceMembershipNews(
   async function lookForEarlierNews(): Promise<void> {
     for (const groupId of userContext.groupIds()) {
       if (userContext.disposed) return;
-      const store = userContext.getDataContext(groupId);
-      await followDecisions(store);
-      tellOfUnheard(store, await latestRecordIds(store));
-      const own = await membershipOf(store, userId);
-      const removal = own && isOver(own) ? own : undefined;
-      if (own && !hasLeft(own))
-        inTurn(() => tellIfRoleIsLost(groupId, GroupMemberRole.None, removal));
+      // The store of one group may be damaged.
+      await lookForEarlierNewsOf(groupId).catch((error) =>
+        console.error(`[invites] could not look for earlier news of ${groupId}`, error),
+      );
     }
     const waiting = { direction: 'in', status: 'pending' } as const;
     for (const invite of await Invites(userDataContext).list(waiting)) {
       inTurn(() => followInvite(invite));
     }
+  }
+
+  async function lookForEarlierNewsOf(groupId: string): Promise<void> {
+    const store = userContext.getDataContext(groupId);
+    await followDecisions(store);
+    tellOfUnheard(store, await latestRecordIds(store));
+    const own = await membershipOf(store, userId);
+    const removal = own && isOver(own) ? own : undefined;
+    if (own && !hasLeft(own))
+      inTurn(() => tellIfRoleIsLost(groupId, GroupMemberRole.None, removal));
   }
 
   function tellOfUnheard(store: DataContext, recordIdsByTableName: RecordIds): void {
