@@ -6,10 +6,12 @@ import {
   type SyncRecoveryEntry,
 } from '../../sdk/data/changes/recovery-entry';
 import { observable } from '../../sdk/events/observable';
+import { isFormerMember } from '../../sdk/package-loading/former-member';
 import { coalesce } from '../../sdk/util/coalesce';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { Throttle } from '../../sdk/util/throttle';
 import { stepTowards, unrefTimer } from '../../sdk/util/timers';
+import type { StoreDevices } from '../net/store-directory';
 import type { RunningNetwork } from './network';
 
 // Somebody typing on another device starts and ends a pull with every key.
@@ -109,13 +111,12 @@ export class StatusMonitor {
     const isOpen = ({ isSyncing, link, storeId }: (typeof pulls)[number]) =>
       isSyncing || link.isReading(storeId);
     const syncing = new Set(pulls.filter(isOpen).map(({ storeId }) => storeId));
+    const unconnected = stores.filter(({ storeId }) => !connected.has(storeId));
+    const areCutOff = await Promise.all(unconnected.map((store) => this.#isCutOff(store)));
     const counts = {
       connectionCount: connectionManager.getLinks().length,
       connectedContextCount: connected.size,
-      // A store that no other device has is not cut off from anything.
-      disconnectedContextCount: stores.filter(
-        ({ storeId, devices }) => devices.length > 0 && !connected.has(storeId),
-      ).length,
+      disconnectedContextCount: areCutOff.filter(Boolean).length,
       syncingContextCount: syncing.size,
       errorCount: errors.length,
     };
@@ -127,6 +128,14 @@ export class StatusMonitor {
       ...(lastSuccessfulSyncAt > 0 && { lastSuccessfulSyncAt }),
       errors: errors.slice(0, LISTED_ERRORS),
     };
+  }
+
+  /** No connection is to be had where no other device has the store, or the user is out of the group. */
+  async #isCutOff({ devices, storeId }: StoreDevices): Promise<boolean> {
+    if (devices.length === 0) return false;
+    const { userContext } = this.#network.connectionManager;
+    const group = userContext.groupDataContexts.get(storeId);
+    return !group || !(await isFormerMember(group).catch(() => false));
   }
 
   /** Answers whether a queue may have changed since the last time. */

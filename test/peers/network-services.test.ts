@@ -248,6 +248,16 @@ test('members read and count, but steer nothing and see no logs of one another',
   }
 });
 
+test('a group that the user is out of is not counted among those without a connection', async (t) => {
+  const [founder, member] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
+  const storeId = await founder.call('createGroup', 'Team');
+  await admit(founder, storeId, member, GroupMemberRole.Reader);
+  await member.call('connect', founder.address);
+  await untilStatus(member, { connectedContextCount: 1 });
+  await founder.call('setRole', storeId, member.userId);
+  await untilStatus(member, { connectedContextCount: 0, disconnectedContextCount: 0 });
+});
+
 test('a device whose clock is too far off shows among the errors of the status', async (t) => {
   const user = newUser();
   const [right, wrong] = await Promise.all([
