@@ -266,8 +266,9 @@ async function whyRefused(
   sender: InviteIdentity,
 ): Promise<string | undefined> {
   if (await isRevoked(context, link)) return REVOKED;
-  if (link.status === 'expired' || isOverdue(link)) return 'This invite has expired.';
-  if (link.status !== 'pending') return 'This invite has already been used.';
+  if (link.status === 'expired' || isOverdue(link))
+    return 'This invite has expired. Ask for a new one.';
+  if (link.status !== 'pending') return 'This invite has already been used. Ask for a new one.';
   if (await isFormerAdmin(context, link)) return ASK_ANOTHER_ADMIN;
   const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
   return role === GroupMemberRole.None ? 'You cannot join this group.' : undefined;

@@ -121,7 +121,10 @@ for (const route of ['a direct link', 'the service alone'] as const) {
       assert.deepEqual(await ann.call('contact', bob.userId), { name: 'Bob', trustLevel: 10 });
 
       await cats.acceptInvite({ token: url });
-      await rowOn(cat, { status: 'declined', note: 'This invite has already been used.' });
+      await rowOn(cat, {
+        status: 'declined',
+        note: 'This invite has already been used. Ask for a new one.',
+      });
       assert.equal((await ann.call('contact', cat.userId)).trustLevel, undefined);
     });
 
@@ -596,7 +599,7 @@ test('forged, expired, revoked, used-up and replayed invites write no membership
   const once = await issue({ uses: 1, role: Writer });
   await invitesOn(bob).acceptInvite({ token: once.url });
   await rowOn(bob, { status: 'accepted' });
-  await tryAndBeTold(once, 'This invite has already been used.');
+  await tryAndBeTold(once, 'This invite has already been used. Ask for a new one.');
 
   const revoked = await issue();
   await anns.revokeInvite(await rowOn(ann, { nonce: revoked.token.nonce }));

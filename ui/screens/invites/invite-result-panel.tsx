@@ -68,7 +68,8 @@ function outcomeOf(
   }
   // Nothing more will come by itself, so no promise must stay on show.
   if (note) return { tone: 'warning', message: note };
-  if (status === 'expired') return { tone: 'warning', message: 'This invite has expired.' };
+  if (status === 'expired')
+    return { tone: 'warning', message: 'This invite has expired. Ask for a new one.' };
   if (status !== 'pending') return { tone: 'warning', message: `Your request was ${status}.` };
 
   if (!group) return { tone: 'info', message: 'Request sent. They will see it and confirm.' };
