@@ -2,6 +2,7 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import { derivePublicBoxKey, type KeySet, type PublicKeys } from '../crypto/keys';
+import { signedByKey } from '../crypto/signatures';
 import { authorityOf, getUserRole, isGroupMember } from '../data/authority/authority';
 import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
@@ -233,9 +234,12 @@ async function offerBeneath(
   const stored = await membershipOf(groupContext, joiner.userId);
   if (!stored || role === undefined) return undefined;
   const me = await groupContext.userContext.getMe();
-  // An invite that is sent again has said it before, and may still come to nothing.
-  const isSentAgain = writtenAt === UNASKED.writtenAt;
-  if (isSentAgain) return isSignedByUser(stored, me) ? undefined : stored;
+  // An invite that is sent again has said it before, and may still come to nothing. But either may have another key since.
+  if (writtenAt === UNASKED.writtenAt) {
+    const isCurrent =
+      signedByKey(stored) === me?.publicKey && stored.publicKey === joiner.publicKey;
+    return isCurrent || !isSignedByUser(stored, me) ? stored : undefined;
+  }
   const versions = await versionsOf(members, stored);
   const isSaid = versions.some(
     (one) => isByLink(one) && isSignedByUser(one, me) && one.role >= role,
