@@ -18,7 +18,7 @@ import {
 import { converge } from '../../test/support/synced-stores';
 import { inviteDirectly } from './issuing';
 
-const { Admin, Reader, Writer } = GroupMemberRole;
+const { Admin, None, Reader, Writer } = GroupMemberRole;
 
 test('an Admin who invites whom another has invited is told whether these have come', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
@@ -68,4 +68,22 @@ test('a member whom the user has let in again in the list of members cannot be i
     invite,
     /^Error: Dan is already a member of this group, as Writer\. If they have lost it, send them a link\.$/,
   );
+});
+
+test('whoever is shut out can be invited once they are removed, as the refusal says', async () => {
+  const [ann, eve] = [await openPerson('Ann'), newIdentity('Eve')];
+  const group = await foundGroup(ann);
+  await Users(ann.personal).save({ ...eve.user });
+  await setUserTrustLevel(eve.userId, TrustLevel.Known, ann.personal);
+  const shutOut = await addMember(group, eve, None);
+  const invite = () => {
+    const terms = { groupId: group.dataContextId, userId: eve.userId, role: Reader };
+    return withSecretsOf(ann, () => inviteDirectly(inviteContextOf(ann), terms));
+  };
+  await assert.rejects(
+    invite,
+    /shut out of the group\. .* remove them there and invite them again/,
+  );
+  await GroupMembers(group).delete(shutOut.groupMemberId);
+  assert.equal((await invite()).status, 'pending');
 });

@@ -52,6 +52,9 @@ export const MAY_NOT_APPROVE =
 export const ASK_ANOTHER_ADMIN =
   'Whoever made this link is no Admin of the group any more. Ask another Admin for a new one.';
 
+const SHUT_OUT =
+  'This person is shut out of the group. Give them a role in the list of its members, or remove them there and invite them again.';
+
 /**
  * Whether the user, who has made the link as an Admin, can let nobody in by it any more, and no device may know better.
  * What an Admin has said of them falls if another had removed that one first, so it takes the founder's word, or two.
@@ -142,7 +145,7 @@ export async function admit(
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
   const held = await roleOf(userContext, groupId, joiner);
-  if (held === GroupMemberRole.None) throw new Error('This person is blocked in the group');
+  if (held === GroupMemberRole.None) throw new Error(SHUT_OUT);
   const approver = await ownIdentity(context);
   // Nobody decides now on a role that the joiner has already, and another Admin may have taken it away since.
   const isKept = held !== undefined && (isAsked({ writtenAt }) ? held > role : held >= role);

@@ -271,7 +271,11 @@ async function whyRefused(
   if (link.status !== 'pending') return 'This invite has already been used. Ask for a new one.';
   if (await isFormerAdmin(context, link)) return ASK_ANOTHER_ADMIN;
   const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
-  return role === GroupMemberRole.None ? 'You cannot join this group.' : undefined;
+  // It stays on show once they are no longer shut out, when another invite helps.
+  const isShutOut = role === GroupMemberRole.None;
+  return isShutOut
+    ? 'You cannot join this group by this invite. Ask an Admin for another.'
+    : undefined;
 }
 
 /**

@@ -643,7 +643,10 @@ test('forged, expired, revoked, used-up and replayed invites write no membership
   assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
   await admit(ann, groupId, eve, Reader);
   await ann.call('block', groupId, eve.userId);
-  await tryAndBeTold(await issue(), 'You cannot join this group.');
+  await tryAndBeTold(
+    await issue(),
+    'You cannot join this group by this invite. Ask an Admin for another.',
+  );
   assert.equal(await ann.call('roleOf', groupId, eve.userId), GroupMemberRole.None);
 
   const asPackage = invitesOn(ann, { packageId: newid() });
