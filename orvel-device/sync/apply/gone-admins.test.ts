@@ -451,43 +451,61 @@ test('an Admin can remove another who has signed for them once more, but not the
   assert.equal(await members.endsOwnRole({ ...removal, userId: cat.userId }), true);
 });
 
-test('after a week without the founder, the Admin who is there ends what a leaver goes on deciding, unless that one had lowered them', async (t) => {
+test('after a week without the founder, the Admin who is there ends what a leaver goes on deciding, as far as their own word counts', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  for (const [rolesOfBen, rolesLeft] of [
+  const histories: [said: Said[], rolesLeft: GroupMemberRole[]][] = [
     [[], [Reader, Writer]],
-    [[Admin], [Reader, Writer]],
-    // He has it back until the founder comes, and his word counts for nothing.
-    [[Writer], [Writer, None]],
-  ] as const) {
+    [[['mo', 'ben', Admin]], [Reader, Writer]],
+    // Ben has his role back until the founder comes, by the word of nobody but her.
+    [[['mo', 'ben', Writer]], [Writer, None]],
+    // He has it only as long as Mo's word on Cat counts, which he would end.
+    [
+      [
+        ['cat', 'ben', Writer],
+        ['mo', 'cat', None, OUT],
+      ],
+      [Reader, None],
+    ],
+  ];
+  for (const [said, rolesLeft] of histories) {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const [mo, dan, hal] = [newIdentity('Mo'), newIdentity('Dan'), newIdentity('Hal')];
+    const [mo, cat, dan, gus] = [
+      newIdentity('Mo'),
+      newIdentity('Cat'),
+      newIdentity('Dan'),
+      newIdentity('Gus'),
+    ];
+    const people: Partial<Record<Name, Identity>> = { ben, mo, cat, dan, gus };
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
-    for (const member of [dan, hal]) await addMember(group, member, Writer);
-    await joinGroup(group, ben, Admin);
+    for (const member of [dan, gus]) await addMember(group, member, Writer);
+    for (const admin of [mo, cat]) {
+      hour++;
+      await addMember(group, admin, Admin);
+    }
     hour++;
-    await addMember(group, mo, Admin);
+    await joinGroup(group, ben, Admin);
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     await converge(a, b);
-    const say = async (member: Identity, role: GroupMemberRole, changes = {}) => {
+    const tell = async ([by, member, role, changes]: Said) => {
       hour++;
-      const word = signedMembership(groupId, mo, member, role, changes);
-      await b.receive([membershipChange(word)], hal.user);
+      const word = signedMembership(groupId, people[by]!, people[member]!, role, changes);
+      await b.receive([membershipChange(word)], dan.user);
       await b.sync.settle();
     };
-    await say(dan, Reader);
-    for (const role of rolesOfBen) await say(ben, role);
-    await say(mo, None, OUT);
+    for (const word of said) await tell(word);
+    await tell(['mo', 'dan', Reader]);
+    await tell(['mo', 'mo', None, OUT]);
     hour += 8 * 24;
-    noteReading(b.sync.store, { deviceId: newid(), ...hal, publicKey: hal.keys.publicKey }, 0);
+    noteReading(b.sync.store, { ...dan.user, deviceId: newid() }, 0);
     await b.sync.settle();
     const writtenAt = b.sync.store.log.latestAppliedAt();
     await b.sync.settle();
     assert.equal(b.sync.store.log.latestAppliedAt(), writtenAt, 'nothing is signed for ever');
-    await say(hal, None, OUT);
-    const roles = [dan, hal].map(({ userId }) => GroupMembers(b.dataContext).roleOf(userId));
-    assert.deepEqual(await Promise.all(roles), rolesLeft, `${rolesOfBen}`);
+    await tell(['mo', 'gus', None, OUT]);
+    const roles = [dan, gus].map(({ userId }) => GroupMembers(b.dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), rolesLeft, JSON.stringify(said));
   }
 });

@@ -71,7 +71,8 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
   const judges = await judgesOf(context, removals);
   const ready = removals.filter((removal) => judges.isOneHeardSince(removal));
   const areSigned = await signEach(renewer, ready, async (member) => {
-    if (ownRole >= member.role && !isRemoval(member)) await members.renewRemoval(member);
+    const isToSign = ownRole >= member.role && !isRemoval(member) && !isAnswered(member, renewer);
+    if (isToSign) await members.renewRemoval(member);
   });
   return areSigned && ready.length === removals.length;
 }
@@ -106,9 +107,22 @@ async function confirmRemovals(renewer: Renewer): Promise<boolean> {
     (userId) => findRemovalByEquals(countedWordsOn(userId, renewer), renewer) ?? [],
   );
   const unanswered = removals.filter(({ changeId }) => log.signedRowCameAt(changeId) < latestAt);
-  return signEach(renewer, unanswered, async (member) => {
-    if (isOver(member)) await members.renewRemoval(member);
+  return signEach(renewer, unanswered, async (member, removal) => {
+    if (isOver(member) && !isAnswered(removal, renewer)) await members.renewRemoval(member);
   });
+}
+
+/**
+ * Whether the user has said more of that member since. If the earlier word stands all the same, theirs counts for nothing,
+ * and nor would the next: it may rest on the very word that it ends. The program would sign for ever.
+ */
+function isAnswered(
+  { userId, signedAt = 0 }: Pick<GroupMember, 'userId' | 'signedAt'>,
+  { authority, context, known }: Renewer,
+): boolean {
+  const ownKey = authority.keys.get(context.dataContext.userContext.userId);
+  const said = known.byUserId.get(userId) ?? [];
+  return said.some((word) => word.signingKey === ownKey && word.signedAt > signedAt);
 }
 
 /** The first removal of an Admin whom nobody with a higher role has removed. */
@@ -159,7 +173,7 @@ function findFarewells(renewer: Renewer): SignedVersion[] {
     const counted = countedVersions(versions, leaders);
     const latest = counted.at(-1);
     const since = timeSaid(counted.findLast((version) => !isOver(version)) ?? {});
-    if (farewell.signedAt <= since) return [];
+    if (farewell.signedAt <= since || isAnswered(farewell, renewer)) return [];
     // Whoever has made them a Reader or Writer had not heard of it.
     const isKept = latest?.key === farewell.signingKey && !isOver(latest);
     if (!isKept) {
@@ -205,6 +219,7 @@ async function endWordOf(
     const row = await membershipOf(context.dataContext, userId);
     if (!row || countedWordsOn(userId, renewer).at(-1)?.changeId !== changeId) continue;
     if (isOver(word) || isOver(row) || signedByKey(row) === key) continue;
+    if (isAnswered(word, renewer)) continue;
     if (!isWhole && !judges.areAllHeardSince(word)) continue;
     const kept = { ...row, role };
     // Nobody signs for themselves, or for whoever has let them in. These have their role by others.
