@@ -6,7 +6,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
-import { isOfUnheardGuest } from '../../sdk/data/invite-standing';
+import { hasSaidYesSince, isOfUnheardGuest } from '../../sdk/data/invite-standing';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
@@ -130,7 +130,7 @@ export async function declineRow(context: InviteContext, row: Invite): Promise<I
   const { groupId } = row;
   const isMember = groupId && (await isStillMember(context, groupId, partiesOf(row).counterpart));
   const no = isMember ? noOfMember : declineOf;
-  const answer = await ((await hasSaidYesSince(context, row)) ? acceptanceOf : no)(context, row);
+  const answer = await ((await hasJoinedSince(context, row)) ? acceptanceOf : no)(context, row);
   return context.rows.resolve(row, 'declined', answer, ASKED);
 }
 
@@ -231,12 +231,10 @@ async function acceptAgain(
  * Two Admins may have invited the user at one time, and the one whom they answer last would take a no for the end of
  * their membership. Of whatever came before this invite, the inviter's devices know more.
  */
-async function hasSaidYesSince({ rows }: InviteContext, { type, groupId, createdAt }: Invite) {
+async function hasJoinedSince({ rows }: InviteContext, invite: Invite): Promise<boolean> {
+  const { type, groupId } = invite;
   if (type !== 'group' || !groupId) return false;
-  const accepted = await rows.table.list({ direction: 'in', groupId, status: 'accepted' });
-  return accepted.some(
-    ({ parentInviteId, resolvedAt = 0 }) => !parentInviteId && +resolvedAt > +createdAt,
-  );
+  return hasSaidYesSince(invite, await rows.table.list({ direction: 'in', groupId }));
 }
 
 async function joinByHeldApproval(context: InviteContext, row: Invite): Promise<void> {

@@ -41,4 +41,9 @@ test('an invite does not offer a member the role of a newcomer, unless it is wha
   await members.delete((await members.findOne({ userId: eve.userId }))!);
   await letInBy(bobs);
   assert.equal(await detail(), 'You would join as Reader.');
+  const resolvedAt = new Date(Date.now() + 1000);
+  const counterpart = { ...invite.counterpart!, userId: bob.userId, publicKey: bob.keys.publicKey };
+  const answered = { inviteId: newid(), counterpart, resolvedAt, status: 'accepted' } as const;
+  await invites.save({ ...invite, ...answered }); // both had invited her, and she has joined by the other invite
+  assert.equal(await detail(), 'You are a member already, as Reader.');
 });

@@ -53,15 +53,26 @@ export async function roleBeforeInvite(
   if (!isOffer || !userContext.groupIds().includes(groupId)) return undefined;
   const group = userContext.getDataContext(groupId);
   const own = await membershipOf(group, userId);
-  if (!own || isAfterRemoval(own)) return undefined;
-  const signingKey = signedByKey(own);
-  const invites = [invite, ...(await Invites(userDataContext).list({ groupId, direction: 'in' }))];
-  const byGiver = invites.filter(({ counterpart }) => counterpart?.publicKey === signingKey);
-  const isOffered = byGiver.some(({ mode, status }) => mode === 'direct' && status === 'pending');
-  // The same Admin may have invited them twice, from two devices.
-  const hasAccepted = byGiver.some(({ status }) => status === 'accepted');
-  if (isOffered && !hasAccepted) return undefined;
+  if (!own) return undefined;
+  const others = await Invites(userDataContext).list({ groupId, direction: 'in' });
+  if (!hasSaidYesSince(invite, others)) {
+    if (isAfterRemoval(own)) return undefined;
+    const signingKey = signedByKey(own);
+    const byGiver = [invite, ...others].filter((it) => it.counterpart?.publicKey === signingKey);
+    const isOffered = byGiver.some(({ mode, status }) => mode === 'direct' && status === 'pending');
+    // The same Admin may have invited them twice, from two devices.
+    const hasAccepted = byGiver.some(({ status }) => status === 'accepted');
+    if (isOffered && !hasAccepted) return undefined;
+  }
   return (await GroupMembers(group).roleOf(userId)) || undefined;
+}
+
+/** Whether the user has joined by another invite or link since, as when two Admins have invited them at once. */
+export function hasSaidYesSince({ createdAt }: Invite, others: readonly Invite[]): boolean {
+  return others.some(
+    ({ direction, parentInviteId, resolvedAt = 0, status }) =>
+      direction === 'in' && status === 'accepted' && !parentInviteId && +resolvedAt > +createdAt,
+  );
 }
 
 /** There is no such invite. It stands for those of other Admins that only their guests still know. */
