@@ -10,7 +10,7 @@ export type FarChange = Pick<Change, 'changeId' | 'tableName' | 'recordId' | 'cr
   readonly isActive: number;
 };
 
-export const FAR_COLUMNS =
+const FAR_COLUMNS =
   'SELECT changeId, tableName, recordId, createdAt, appliedAt, supersededAt IS NULL AS isActive FROM ChangeTrackingV2';
 const FAR_CHANGES = `
   ${FAR_COLUMNS} WHERE createdAt > ? AND tableName != '${DEFINITIONS_TABLE}' AND supersededAt IS NOT ${HELD}

@@ -2,7 +2,6 @@ import { FAR_MS } from '../../../sdk/data/changes/change-tracking-table';
 import { isRenewalOf, timeOfDecision } from '../../../sdk/data/signing/signed-after';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { valueToText } from '../../../sdk/orm/sql/values';
-import type { Row } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
 import { idTime, MIN_ID } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
@@ -16,7 +15,7 @@ import {
 } from '../../store/change';
 import { HELD } from '../../store/change-log';
 import type { Commit } from '../../store/commit';
-import { FAR_COLUMNS, type FarChange, findFarChanges } from '../../store/far-changes';
+import { type FarChange, findFarChanges } from '../../store/far-changes';
 import { tryRowWrite } from '../../store/row-failure';
 import { DEFINITIONS_TABLE } from '../../store/table-kinds';
 import type { TrackedRows } from '../../store/tracked-rows';
@@ -27,7 +26,14 @@ import type { RemoteStore } from '../exchange/remote-store';
 
 const RECORDS_AT_ONCE = 500;
 
-type Dated = Pick<Change, 'changeId' | 'createdAt'>;
+/** All that was ever said of a record, and of its signed rows by whom. */
+const HISTORY = `SELECT changeId, createdAt, appliedAt,
+  iif(json_valid(value), json_extract(value, '$.signature'), NULL) AS signature
+  FROM ChangeTrackingV2 WHERE tableName = ? AND recordId = ? AND supersededAt IS NOT ${HELD}`;
+
+interface Version extends Pick<FarChange, 'changeId' | 'createdAt' | 'appliedAt'> {
+  readonly signature: string | null;
+}
 
 /**
  * If so, they are right and both clocks are behind. Only what is active on both devices tells, or one of the two could
@@ -101,11 +107,8 @@ function rewriteRecord(
   const bound = now() + FAR_MS;
   const isTimed = tableName !== DEFINITIONS_TABLE;
   const isDatedFar = ({ createdAt }: Pick<Change, 'createdAt'>) => isTimed && createdAt > bound;
-  const history = db.allSync<FarChange>(
-    `${FAR_COLUMNS} WHERE tableName = ? AND recordId = ? AND supersededAt IS NOT ${HELD}`,
-    [tableName, recordId],
-  );
-  const isWrong = (change: FarChange) =>
+  const history = db.allSync<Version>(HISTORY, [tableName, recordId]);
+  const isWrong = (change: Version) =>
     change.appliedAt > after && (isDatedFar(change) || idTime(change.changeId) > bound);
   const wrongIds = new Set(history.filter(isWrong).map(({ changeId }) => changeId));
   const { active } = log.liveChangesOf(tableName, recordId);
@@ -143,11 +146,16 @@ function rewriteRecord(
   commit.hasNewChanges = true;
 }
 
-/** What the program has signed again, as for a new key, is as old as the version that a person had written. */
-function firstSigned(change: Dated, history: readonly Dated[]): Dated {
-  const signedAt = change.createdAt;
-  const earlier = history.filter((one) => isRenewalOf({ signedAt: one.createdAt }, { signedAt }));
-  return earlier.reduce((first, one) => (one.createdAt < first.createdAt ? one : first), change);
+/** What was signed again for a new key is as old as the row that it repeats. */
+function firstSigned({ changeId }: Change, history: readonly Version[]): Version {
+  const version = history.find((one) => one.changeId === changeId)!;
+  const isRepeated = (one: Version) =>
+    !!one.signature &&
+    !!version.signature &&
+    signerOf(one) !== signerOf(version) &&
+    isRenewalOf({ signedAt: one.createdAt }, { signedAt: version.createdAt });
+  const earlier = history.filter(isRepeated);
+  return earlier.reduce((first, one) => (one.createdAt < first.createdAt ? one : first), version);
 }
 
 /** The change's new value, when it is a row that this user signed. */
@@ -181,6 +189,6 @@ function signAgain(
 }
 
 /** An inline signature begins with the key that made it. */
-function signerOf({ signature }: Row): string | undefined {
+function signerOf({ signature }: { signature?: unknown }): string | undefined {
   return String(signature).split(':')[0];
 }
