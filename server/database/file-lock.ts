@@ -1,3 +1,4 @@
+import { truncateSync } from 'node:fs';
 import Database from 'better-sqlite3-multiple-ciphers';
 
 export interface FileLock {
@@ -18,8 +19,12 @@ export function tryLockFile(path: string): FileLock | undefined {
     connection.exec('BEGIN IMMEDIATE');
   } catch (error) {
     connection.close();
-    if (error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY') return undefined;
-    throw error;
+    const code = error instanceof Database.SqliteError ? error.code : undefined;
+    if (code === 'SQLITE_BUSY') return undefined;
+    if (code !== 'SQLITE_NOTADB') throw error;
+    // It is always empty, but for what a failing disk has put there. In place, so that whoever holds it still does.
+    truncateSync(path);
+    return tryLockFile(path);
   }
   heldConnections.add(connection);
   return {
