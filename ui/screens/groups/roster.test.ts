@@ -56,6 +56,13 @@ test('a member is listed without the role that ended when whoever gave it left',
     await GroupMembers(adminsCopy).signAndSave(leave, { endsApprovals: true }),
   );
   assert.equal(await listedRole(), GroupMemberRole.None);
+
+  // Others than Admins would take them for shut out.
+  const { entries } = await readRoster(adminsCopy);
+  assert.deepEqual(
+    entries.map(({ member }) => member.userId),
+    [me.userId],
+  );
 });
 
 test('a founder who lost their key and was let in again is listed with the role they have now', async () => {

@@ -48,8 +48,11 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     userContext.getMe(),
   ]);
   const rolesByUserId = new Map(countedRoles);
-  // A row says what somebody gave, which has ended if they have left since.
-  const standing = rows.map((row) => ({
+  // A row says what somebody gave, which has ended if they have left since. An Admin can give it anew. Others would take
+  // the person, or themselves, for shut out, and may not have heard that somebody has.
+  const isAdmin = (rolesByUserId.get(userContext.userId) ?? 0) >= GroupMemberRole.Admin;
+  const listed = rows.filter(({ role, userId }) => isAdmin || !role || rolesByUserId.get(userId));
+  const standing = listed.map((row) => ({
     ...row,
     role: rolesByUserId.get(row.userId) ?? GroupMemberRole.None,
   }));
