@@ -37,9 +37,11 @@ export async function letInAgain(
   const { authority, givenBefore, history, isHere, own } = known;
   if (!own || !isOver(own.version)) return false;
   const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
-  // Otherwise they may have come by what another Admin had given, or been removed, of which only the end still tells.
+  // Otherwise they may have come by what another Admin had given, or been removed, of which only the end still tells. And
+  // without any row nothing tells an invite that was accepted from the others: this was judged while they were here.
   const isByUserAlone =
     isHere &&
+    invites.length > 0 &&
     !isAfterRemoval(own.version) &&
     history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
   // Under a clock that was ahead. What they had given was dated anew, and they were not.

@@ -108,6 +108,7 @@ class Leaders {
       else if (name === 'hear') await this.#hear(Object.values(this.#leaders));
       else if (step === 'dan leaves') await this.#receiveRemoval(this.dan, Date.now());
       else if (what === 'asks') await this.#ask(role as Name);
+      else if (what === 'comes') await this.#come(this.#leaders[role as Name]!);
       else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
       else if (step.endsWith('revokes the link')) await this.#revokeLink(name as Name);
       else if (what === 'revokes') await this.#revoke(name as Name, role as Name);
@@ -292,7 +293,7 @@ class Leaders {
 
   /** Whoever says yes comes, and brings their profile to the device that gets the letter. */
   async #answer(what: 'accepts' | 'declines', name: Name, at: Name): Promise<void> {
-    const { context, store } = this.#leaders[at]!;
+    const { context } = this.#leaders[at]!;
     const by = senderOf(this.dan);
     const about = { inviteNonce: this.#invites.get(name)!.nonce!, by };
     const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
@@ -301,7 +302,12 @@ class Leaders {
         ? ({ kind: 'invite-accepted', ...about, byDeviceId: newid() } as const)
         : ({ kind: 'invite-decline', ...about } as const);
     await applyMessage(context, { message, sender: by, box });
-    if (what === 'accepts') await Users(store.dataContext).save({ ...this.dan.user });
+    if (what === 'accepts') await this.#come(this.#leaders[at]!);
+  }
+
+  /** Also without a word to whoever has invited him. */
+  async #come({ store }: Leader): Promise<void> {
+    await Users(store.dataContext).save({ ...this.dan.user });
   }
 
   #grant(
@@ -353,6 +359,13 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Writer,
     ],
     ['ann admits 40, ann removes, bob opens 40, phone opens 40', None],
+    // Her laptop hears from Bob that he has declined her invite, before the desk has told it of that.
+    [
+      'laptop opens 60, ann invites 40, dan declines ann, laptop gives 40, meet ann+bob, meet laptop+bob',
+      Writer,
+    ],
+    // He has come to Bob, and his yes has yet to reach her.
+    ['ann invites 20, meet, dan comes bob, meet, ann waits', Reader],
     // He may come back once he has left, and what he had before is over.
     ['ann invites 60, dan accepts ann, meet, dan leaves, ann opens 40', Writer],
     ['ann admits 60, meet, dan leaves, ann invites 20, ann revokes, ann admits 20', Reader],

@@ -57,7 +57,7 @@ export async function withdrawGrant(
   reason: 'declined' | 'revoked' | 'expired',
 ): Promise<void> {
   const { rows, userContext } = context;
-  const { groupId, counterpart, createdAt } = invite;
+  const { groupId, counterpart } = invite;
   if (!groupId || !counterpart) return;
   const { userId } = counterpart;
   const known = await readMembership(userContext, groupId, userId);
@@ -69,29 +69,30 @@ export async function withdrawGrant(
   const others = (await rows.table.list({ groupId })).filter(
     (other) => other.inviteId !== invite.inviteId && other.counterpart?.userId === userId,
   );
-  if (others.some((other) => isLetInBy(other, invite, own, history.removedAt))) return;
   // They may have accepted, though the word has not reached this device.
   const isExplained =
     !!history.givenBeside(own.signer) || hasComeOtherwise(invite, others, history);
   if (reason === 'expired' && isHere && !isExplained) return;
-  // The user has decided on the role since. A device that has yet to see what the invite gave takes that for a grant.
-  const isDecidedSince =
-    (own.version.signedAt ?? 0) > createdAt.getTime() &&
-    !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
-  if (isDecidedSince && (givenBefore || isKeptBesides(invite, own))) return;
-  await takeBackAlone(context, known, invitesAmong(others));
+  // Two devices of the user may have invited the person before they heard of each other.
+  const isOfAnother = (other: Invite) =>
+    other.status === 'pending' && isDirectByUser(other) && isGrantOf(other, own);
+  const isLetInBesides = !!givenBefore || isKeptBesides(invite, own) || others.some(isOfAnother);
+  // The user has said something else since, and that stands.
+  if (isLetInBesides && !isGrantOf(invite, own)) return;
+  await takeBackAlone(context, known, invitesAmong([...others, { ...invite, status: reason }]));
 }
 
 /** Whoever has accepted another invite of the user is let in again at once, or they would read that they are out. */
 async function takeBackAlone(
   context: InviteContext,
   known: KnownMembership,
-  others: readonly Invite[],
+  invites: readonly Invite[],
 ): Promise<void> {
   await takeBack(known);
   const { groupId, userId } = known.member;
   const left = await readMembership(context.userContext, groupId, userId);
-  if (left && !(await letInAgain(context, left, others))) await letInForNow(context, left, others);
+  if (left && !(await letInAgain(context, left, invites)))
+    await letInForNow(context, left, invites);
 }
 
 /** By another invite of the user, or before they were removed, if nothing else has let them in since. */
@@ -171,31 +172,17 @@ function roleIn({ version }: Word): GroupMemberRole {
   return isOver(version) ? GroupMemberRole.None : version.role;
 }
 
-/** Two devices of the user may have invited the person before they heard of each other. */
-function isLetInBy(other: Invite, invite: Invite, own: Word, removedAt: number): boolean {
-  if (other.status === 'pending') return isDirectByUser(other) && isGrantOf(other, own);
-  // What was accepted under a lost key lets nobody in under the next one.
-  const isUnderSameKey = other.counterpart?.publicKey === invite.counterpart?.publicKey;
-  const since = isUnderSameKey ? removedAt : invite.createdAt.getTime();
-  if (other.status !== 'accepted' || timeOfLettingIn(other) <= since) return false;
-  // Their role may still be that of this invite. Whichever device knows what the other had given says it again: see
-  // `letInAgain`. Here another word may have taken the place of that, and of a removal since.
-  return !isGrantOf(invite, own);
-}
-
 const DAY_MS = 86_400_000;
 
 /**
- * The user's direct invites, and the requests that they have approved, each as an invite that was made when it gave a role.
- * What an open link gives stands beside them.
+ * The user's direct invites, and the requests by which they have let somebody in, each as an invite made then. What an open
+ * link gives stands beside them.
  */
 function invitesAmong(rows: readonly Invite[]): Invite[] {
   return rows.flatMap((row) => {
     if (isDirectByUser(row)) return row;
-    const isAccepted = row.status === 'accepted';
-    const signedAt = Number(row.grantedAt ?? (isAccepted && row.raise?.signedAt));
-    if (!signedAt || (isAccepted && isByLink({ signedAt }))) return [];
-    return { ...row, createdAt: new Date(signedAt) };
+    const isByOpenLink = row.status === 'accepted' && isByLink({ signedAt: Number(row.grantedAt) });
+    return row.grantedAt && !isByOpenLink ? { ...row, createdAt: row.grantedAt } : [];
   });
 }
 
@@ -309,46 +296,39 @@ async function settle(
   known: KnownMembership,
   invites: readonly Invite[],
 ): Promise<void> {
-  const { givenBefore, history, own } = known;
+  const { givenBefore, own } = known;
   if (!own) return;
   await noteRemoval(context, known, invites);
-  const isAccepted = invites.some(({ status }) => status === 'accepted');
-  const inVain = isAccepted
-    ? []
-    : invites.filter(({ status }) => status === 'revoked' || status === 'declined');
-  // Another device of the user, which had yet to hear of the end, has changed the role that it ended. If the person had
-  // only declined, the user still wants them to have that role by what others have given. A removal since has ended it all.
-  const isRevoked = inVain.some(({ status }) => status === 'revoked');
-  const isOfEnded =
-    own.meaning === 'change' &&
-    (own.version.signedAt ?? 0) > history.removedAt &&
-    (!own.grants.some((it) => history.isInForce(it)) || (isRevoked && history.isOfTakenBack(own)));
-  // A device that had heard of their yes, and not yet that another has revoked the invite since, has let them in again.
-  // With another role they have what an earlier invite had given, whose row may be gone.
-  const isOfRevoked = inVain.some(
-    (invite) => hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
-  );
-  // On another device, which may also have yet to hear of a removal when it said what the invite had left.
-  const isRefused = (grant: Word) =>
-    grant.signer === own.signer &&
-    invites.some((it) => /declined|revoked/.test(it.status) && isGrantOf(it, grant));
-  const inForce = own.grants.filter((grant) => history.isInForce(grant));
-  const isOfRefused = inForce.length > 0 && inForce.every(isRefused);
   const arrival = isForNow(own, invites) ? lastArrival(known, invites) : undefined;
   // By a device that had yet to hear what others have given since.
   const isOfEarlier = !!arrival && (givenBefore?.version.signedAt ?? 0) > +arrival.createdAt;
-  const isToEnd =
-    isTakenBack(own) ||
-    (isOfEnded && inVain.length > 0) ||
-    isOfRevoked ||
-    isOfRefused ||
-    isOfEarlier;
-  if (!isToEnd && arrival) await correctRole(context, known, arrival, invites);
-  else if (!isToEnd) await removeAgain(known, invites);
-  // Without the rows nothing tells an invite that was accepted from the others, and this was judged while they were here.
-  else if (invites.length === 0) await takeBack(known);
-  else if (!(await letInAgain(context, known, invites)))
-    await takeBackAlone(context, known, invites);
+  if (!isTakenBack(own) && !isOfEarlier && !isOfRefused(own, known, invites)) {
+    if (arrival) await correctRole(context, known, arrival, invites);
+    else await removeAgain(known, invites);
+    return;
+  }
+  if (!(await letInAgain(context, known, invites))) await takeBackAlone(context, known, invites);
+}
+
+/**
+ * Whether the user's last word rests on nothing but invites that came to nothing. Another of their devices, which had yet
+ * to hear of that, has changed the role, or let the person in again.
+ */
+function isOfRefused(own: Word, { history }: KnownMembership, invites: readonly Invite[]): boolean {
+  const refused = invites.filter(({ status }) => status === 'revoked' || status === 'declined');
+  // A removal since has ended it all.
+  if (refused.length === 0 || (own.version.signedAt ?? 0) <= history.removedAt) return false;
+  const isRefused = (grant: Word) =>
+    grant.signer === own.signer &&
+    refused.some(
+      (invite) =>
+        isGrantOf(invite, grant) ||
+        // In spite of their yes, which came before another device revoked the invite.
+        (hasAccepted(invite) && isInPlaceOf(invite, grant)),
+    );
+  if (!own.grants.some((grant) => history.isInForce(grant) && !isRefused(grant))) return true;
+  // If the person had only declined, the user still wants them to have that role by what others have given.
+  return refused.some(({ status }) => status === 'revoked') && history.isOfTakenBack(own);
 }
 
 /**
