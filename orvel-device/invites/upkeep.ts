@@ -1,4 +1,4 @@
-import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver, isRemoval } from '../../sdk/data/groups/membership';
@@ -187,6 +187,9 @@ export function decideOpenRequests(context: InviteContext): Promise<void> {
   );
 }
 
+/** What was judged again since anything was last written about the group's members. We look each minute. */
+const judgedIds = new WeakMap<GroupAuthority, Set<string>>();
+
 /**
  * An open link decides on nobody. So if this device has heard only since that somebody had been removed when they came by one,
  * or had a lower role, their request is judged again, as if it had known.
@@ -199,12 +202,17 @@ async function judgeGuestsAgain(context: InviteContext): Promise<void> {
   });
   for (const [groupId = '', requests] of groupBy(admitted, (request) => request.groupId)) {
     if (!(await findOwnGroup(userContext, groupId))) continue;
-    const { roles } = await getGroupAuthority(userContext, groupId);
-    const roleOfUser = (userId = '') => roles.get(userId) ?? GroupMemberRole.None;
+    const authority = await getGroupAuthority(userContext, groupId);
+    const judged = judgedIds.get(authority) ?? new Set();
+    judgedIds.set(authority, judged);
+    const roleOfUser = (userId = '') => authority.roles.get(userId) ?? GroupMemberRole.None;
     if (roleOfUser(userContext.userId) < GroupMemberRole.Admin) continue;
     for (const { counterpart, inviteId, role = GroupMemberRole.None } of requests) {
-      if (roleOfUser(counterpart?.userId) >= role) continue;
-      await attempt(context, `judge request ${inviteId}`, () => judgeAgain(context, inviteId));
+      if (roleOfUser(counterpart?.userId) >= role || judged.has(inviteId)) continue;
+      await attempt(context, `judge request ${inviteId}`, async () => {
+        await judgeAgain(context, inviteId);
+        judged.add(inviteId);
+      });
     }
   }
 }
