@@ -1,6 +1,6 @@
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
-import { isAfterRemoval, isOver } from '../../sdk/data/groups/membership';
+import { isOver } from '../../sdk/data/groups/membership';
 import type { Word } from '../../sdk/data/groups/membership-history';
 import type { Invite } from '../../sdk/data/invites';
 import {
@@ -37,12 +37,11 @@ export async function letInAgain(
   const { authority, givenBefore, history, isHere, own } = known;
   if (!own || !isOver(own.version)) return false;
   const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
-  // Otherwise they may have come by what another Admin had given, or been removed, of which only the end still tells. And
-  // without any row nothing tells an invite that was accepted from the others: this was judged while they were here.
+  // Otherwise they may have come by what another Admin had given. And without any row nothing tells an invite that was
+  // accepted from the others: this was judged while they were here.
   const isByUserAlone =
     isHere &&
     invites.length > 0 &&
-    !isAfterRemoval(own.version) &&
     history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
   // Under a clock that was ahead. What they had given was dated anew, and they were not.
   const invitesAhead = invites.filter(({ createdAt }) => createdAt.getTime() > Date.now());
@@ -91,9 +90,9 @@ export async function letInForNow(
 /** Whether `letInForNow` has signed what the user has said last. */
 export function isForNow({ version }: Word, invites: readonly Invite[]): boolean {
   if (isOver(version)) return false;
-  return invites.some(({ createdAt, status }) => {
+  return invites.some(({ createdAt }) => {
     const letInAt = timeOfLettingInForNow({ signedAt: createdAt.getTime() });
-    return status !== 'pending' && Math.abs((version.signedAt ?? 0) - letInAt) < SIGNED_AGAIN_MS;
+    return Math.abs((version.signedAt ?? 0) - letInAt) < SIGNED_AGAIN_MS;
   });
 }
 
@@ -168,31 +167,23 @@ export async function removeAgain(
 ): Promise<void> {
   const { removedAt, words } = history;
   if (!own || own !== standing || isOver(member) || !removedAt) return;
-  const isByUser = ({ signer }: Word) => signer === own.signer;
   const inVain = invites.filter((invite) => invite.status !== 'accepted');
-  const isInVain = (word: Word) =>
-    inVain.some((invite) => isGrantOf(invite, word) || isInPlaceOf(invite, word));
+  if (!inVain.some((invite) => isInPlaceOf(invite, own))) return;
+  const others = words.filter((word) => word !== own && word.signer === own.signer);
   // Whoever let them in again had heard of a removal: of this one, unless they had been back before it.
-  const wasBackBefore = words.some(
-    (word) =>
-      isByUser(word) &&
-      word.version.deleted === false &&
-      timeOf(word) < removedAt &&
-      !isInVain(word),
+  const wasBackBefore = others.some(
+    (word) => word.version.deleted === false && timeOf(word) < removedAt,
   );
   if (member.deleted === false && !wasBackBefore) return;
-  if (!inVain.some((invite) => isInPlaceOf(invite, own))) return;
   // What they had given under an earlier key may not count here. An open link decides on nobody.
   const isDecided = ({ mode, status }: Invite) => status === 'accepted' && mode !== 'open';
   const isLetInSince =
     invites.some((it) => isDecided(it) && timeOfLettingIn(it) > removedAt) ||
-    words.some(
+    others.some(
       (word) =>
-        word !== own &&
-        isByUser(word) &&
         word.meaning === 'grant' &&
         timeOf(word) > removedAt &&
-        !isInVain(word),
+        !inVain.some((invite) => isGrantOf(invite, word)),
     );
   if (!isLetInSince) await GroupMembers(group).renewRemoval(member);
 }

@@ -653,6 +653,15 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann appoints 60, ann invites 20, ann revokes, ann admits 20, meet, ann gives 40, meet, bob appoints 20, eve removes, meet ann',
       Writer,
     ],
+    // She has let him in again in the list of members, after a second removal.
+    [
+      'ann invites 20, dan accepts ann, meet, ann removes, meet, ann invites 20, dan accepts ann, ann removes, ann gives 20, laptop invites 40, dan declines laptop',
+      Reader,
+    ],
+    [
+      'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, ann removes, ann gives 20, laptop invites 40, meet ann+laptop, dan declines laptop',
+      Reader,
+    ],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
     [
