@@ -48,6 +48,8 @@ interface Leader {
 /** Ann, who has three devices, and Bob lead a group. They may invite Dan. Each step takes an hour. */
 class Leaders {
   readonly dan = newIdentity('Dan');
+  /** Her other devices have yet to hear from Ann's first one. */
+  isFirstOff = false;
   readonly #eve = newIdentity('Eve');
   readonly #setTime: (time: number) => void;
   #time = Date.now();
@@ -84,7 +86,8 @@ class Leaders {
       await converge(this.#leaders.ann.personal, personal);
       const store = await openGroupStore(device, group.dataContextId);
       await store.pullFrom(a);
-      return { context: inviteContextOf(device), store, personal };
+      const context = inviteContextOf(device, { has: async () => !this.isFirstOff });
+      return { context, store, personal };
     };
     for (const name of ['laptop', 'phone'] as const) {
       if (steps.includes(name)) this.#leaders[name] = await another();
@@ -706,6 +709,22 @@ test('whoever has come by one device stays when an invite of another was in vain
     await leaders.found(steps);
     await leaders.act(steps);
     assert.equal(await leaders.roleAt('laptop'), atLaptop, steps);
+    assert.deepEqual(new Set(await leaders.play('meet')), new Set([role]), steps);
+  }
+});
+
+test('whoever declines an invite while they are a member by another device of the user stays in until that is heard', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const [steps, role] of [
+    ['ann invites 40, dan accepts ann, laptop invites 20', Writer],
+    ['laptop invites 20', None],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found(steps);
+    leaders.isFirstOff = true;
+    await leaders.act(`${steps}, dan comes laptop, dan declines laptop, meet laptop`);
+    assert.equal(await leaders.roleAt('laptop'), Reader, steps);
+    leaders.isFirstOff = false;
     assert.deepEqual(new Set(await leaders.play('meet')), new Set([role]), steps);
   }
 });

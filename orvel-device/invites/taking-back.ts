@@ -62,7 +62,7 @@ export async function withdrawGrant(
   const { userId } = counterpart;
   const known = await readMembership(userContext, groupId, userId);
   if (!known?.own || isOver(known.own.version)) return;
-  const { authority, givenBefore, history, isHere, own } = known;
+  const { authority, givenBefore, own } = known;
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
   const isCounted = authority.roles.get(userId);
   if (isCounted && !(await goesWithKeyOf(userContext, authority, counterpart))) return;
@@ -70,9 +70,8 @@ export async function withdrawGrant(
     (other) => other.inviteId !== invite.inviteId && other.counterpart?.userId === userId,
   );
   // They may have accepted, though the word has not reached this device.
-  const isExplained =
-    !!history.givenBeside(own.signer) || hasComeOtherwise(invite, others, history);
-  if (reason === 'expired' && isHere && !isExplained) return;
+  if (reason === 'expired' && isHereUnexplained(known, invite, others)) return;
+  if (reason === 'declined' && (await mayBeExplained(context, known, invite, others))) return;
   // Two devices of the user may have invited the person before they heard of each other.
   const isOfAnother = (other: Invite) =>
     other.status === 'pending' && isDirectByUser(other) && isGrantOf(other, own);
@@ -93,6 +92,30 @@ async function takeBackAlone(
   const left = await readMembership(context.userContext, groupId, userId);
   if (left && !(await letInAgain(context, left, invites)))
     await letInForNow(context, left, invites);
+}
+
+/** Whether they have been here by something of which this device has yet to hear. */
+function isHereUnexplained(
+  { history, isHere, own }: KnownMembership,
+  invite: Invite,
+  others: readonly Invite[],
+): boolean {
+  const isByOthers = !!own && !!history.givenBeside(own.signer);
+  return isHere && !isByOthers && !hasComeOtherwise(invite, others, history);
+}
+
+/**
+ * Whether another device of the user can tell of it. It may have invited them before, so who then says that they need no
+ * second invite stays in.
+ */
+async function mayBeExplained(
+  { heard, userContext }: InviteContext,
+  known: KnownMembership,
+  invite: Invite,
+  others: readonly Invite[],
+): Promise<boolean> {
+  if (!isHereUnexplained(known, invite, others)) return false;
+  return !(await heard.has([userContext.userId]));
 }
 
 /** By another invite of the user, or before they were removed, if nothing else has let them in since. */
@@ -200,7 +223,7 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
 }
 
 async function settleEndedInvitesTo(groupId: string, context: InviteContext): Promise<void> {
-  const { rows, userContext } = context;
+  const { heard, rows, userContext } = context;
   if (!(await findOwnGroup(userContext, groupId))) return;
   const group = userContext.getDataContext(groupId);
   const store = await trackedStoreOf(GroupMembers(group));
@@ -225,7 +248,8 @@ async function settleEndedInvitesTo(groupId: string, context: InviteContext): Pr
   const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
   const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
   const today = Math.floor(Date.now() / DAY_MS); // some invites end without anybody's word
-  const known = [today, ...admins.map(([key]) => key), ...answers].join();
+  const isHeard = await heard.has([userContext.userId]);
+  const known = [today, isHeard, ...admins.map(([key]) => key), ...answers].join();
   const before = latestLooks.get(store);
   const settled = before?.known === known ? before.settled : new WeakSet();
   latestLooks.set(store, { known, settled });
@@ -307,6 +331,9 @@ async function settle(
     else await removeAgain(known, invites);
     return;
   }
+  const declined = invites.find((it) => it.status === 'declined' && isGrantOf(it, own));
+  const others = invites.filter((it) => it !== declined);
+  if (declined && (await mayBeExplained(context, known, declined, others))) return;
   if (!(await letInAgain(context, known, invites))) await takeBackAlone(context, known, invites);
 }
 
