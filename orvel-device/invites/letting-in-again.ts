@@ -117,13 +117,17 @@ export async function correctRole(
   await sayRole(context, known, given.version.role, isReturn, timeOfCorrecting(own.version));
 }
 
-/** The last invite of the user that the person has accepted since any removal, as the rows tell. */
+/**
+ * The last invite of the user that the person has accepted since any removal, as the rows tell. One that was made under a
+ * clock that was ahead doesn't.
+ */
 export function lastArrival(
   { history, member: { publicKey } }: KnownMembership,
   invites: readonly Invite[],
 ): Invite | undefined {
+  const isSinceRemoval = (time: number) => time > history.removedAt && time <= Date.now();
   return invites
-    .filter(({ createdAt, status }) => status === 'accepted' && +createdAt > history.removedAt)
+    .filter(({ createdAt, status }) => status === 'accepted' && isSinceRemoval(+createdAt))
     .filter(({ counterpart }) => counterpart?.publicKey === publicKey)
     .sort((a, b) => +a.createdAt - +b.createdAt)
     .at(-1);

@@ -106,7 +106,8 @@ class Leaders {
     for (const step of steps.split(', ')) {
       this.#pass(HOUR_MS);
       const [name = '', what = '', role, at = role] = step.split(' ');
-      if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
+      if (name === 'clock') this.#pass(Number(what) * DAY_MS);
+      else if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
       else if (name === 'eve') await this.#receiveRemoval(this.#eve, Date.now());
       else if (name === 'hear') await this.#hear(Object.values(this.#leaders));
       else if (step === 'dan leaves') await this.#receiveRemoval(this.dan, Date.now());
@@ -345,6 +346,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const { setTime } = t.mock.timers;
   for (const [steps, role] of [
+    // Her clock was a year ahead when she invited him first.
+    [
+      'clock 365, ann invites 40, dan accepts ann, clock -365, ann removes, ann invites 20, dan declines ann',
+      None,
+    ],
     // What an open link gives is no decision, also where the user had taken one on another device.
     ['ann invites 20, dan accepts ann, ann removes, laptop opens 40', None],
     [
