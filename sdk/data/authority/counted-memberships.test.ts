@@ -70,8 +70,10 @@ test('what an open link gives yields to all that was decided, and not to what de
   for (const [what, expected, ...versions] of [
     ['the higher of two links', Writer, byLink(20), byLink(10, Reader)],
     [
-      ...['the later one, if they have left in between', Reader, byLink(20, Admin)],
-      ...[byLink(10, Reader), said(15, None, true, 'dan')],
+      'the later one for an Admin, who may have left',
+      Reader,
+      byLink(20, Admin),
+      byLink(10, Reader),
     ],
     ['a removal from before', None, byLink(10), said(20, None, true)],
     ['a role that an Admin gave them', Reader, byLink(10), said(20, Reader)],

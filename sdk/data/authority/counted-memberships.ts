@@ -55,7 +55,7 @@ export function countedVersions<Version extends MembershipVersion>(
   const counted: Version[] = [];
   let standing = UNKNOWN;
   for (const version of membership) {
-    if (!counts(version, standing, roles, membership)) continue;
+    if (!counts(version, standing, roles)) continue;
     counted.push(version);
     standing = standingAfter(version, standing);
   }
@@ -69,8 +69,8 @@ export function standingsAfter(membership: Membership, sure: Roles, possible: Ro
   for (const version of membership) {
     const added: Standing[] = [];
     for (const [name, standing] of standings) {
-      if (!counts(version, standing, possible, membership)) continue;
-      if (counts(version, standing, sure, membership)) standings.delete(name);
+      if (!counts(version, standing, possible)) continue;
+      if (counts(version, standing, sure)) standings.delete(name);
       added.push(standingAfter(version, standing));
     }
     for (const { role, memberKey, linkedAt, grants } of added) {
@@ -83,12 +83,7 @@ export function standingsAfter(membership: Membership, sure: Roles, possible: Ro
   return [...standings.values()];
 }
 
-function counts(
-  version: MembershipVersion,
-  standing: Standing,
-  roles: Roles,
-  membership: Membership,
-): boolean {
+function counts(version: MembershipVersion, standing: Standing, roles: Roles): boolean {
   const { role, memberKey } = standing;
   // Whether somebody's word on themselves counts must not follow from that word.
   const isOwn = version.signingKey === memberKey;
@@ -100,7 +95,7 @@ function counts(
     !isInVain &&
     !passesForAnothers(version, memberKey) &&
     !leavesToLink(version, standing) &&
-    !isLessThanLink(version, standing, membership)
+    !isLessThanLink(version, standing)
   );
 }
 
@@ -111,20 +106,13 @@ function leavesToLink(version: MembershipVersion, { linkedAt, memberKey }: Stand
   return isEarlierFarewell || endsInviteAlone(version);
 }
 
-/** Whoever uses a second link keeps what the first one gives, unless they had left in between. */
-function isLessThanLink(
-  version: MembershipVersion,
-  { linkedAt, memberKey, role }: Standing,
-  membership: Membership,
-): boolean {
+/**
+ * Whoever uses a second link keeps what the first one gives. An Admin may have left in between, and nothing but their own
+ * word, which they can replace, would tell.
+ */
+function isLessThanLink(version: MembershipVersion, { linkedAt, memberKey, role }: Standing) {
   if (linkedAt === undefined || !isGivenByLink(version) || !makesMember(version)) return false;
-  if (version.role >= role || version.key !== memberKey) return false;
-  const isFarewellBetween = (other: MembershipVersion) =>
-    isOver(other) &&
-    other.signingKey === memberKey &&
-    other.signedAt > linkedAt &&
-    other.signedAt < timeSaid(version);
-  return !membership.some(isFarewellBetween);
+  return version.role < role && role < Admin && version.key === memberKey;
 }
 
 function standingAfter(version: MembershipVersion, { memberKey, grants }: Standing): Standing {
