@@ -9,6 +9,7 @@ import {
   timeOfKeepingGuest,
   timeOfLettingInAgain,
   timeOfLettingInForNow,
+  timeOfTakingBack,
 } from '../../sdk/data/signing/signed-after';
 import { stampSignAndSave } from '../../sdk/data/signing/signed-save';
 import { UNASKED } from '../../sdk/orm/unasked';
@@ -34,7 +35,7 @@ export async function letInAgain(
   known: KnownMembership,
   invites: readonly Invite[],
 ): Promise<boolean> {
-  const { authority, givenBefore, history, isHere, own } = known;
+  const { authority, givenBefore, history, isHere, own, standing } = known;
   if (!own || !isOver(own.version)) return false;
   const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
   // Otherwise they may have come by what another Admin had given. And without any row nothing tells an invite that was
@@ -67,7 +68,11 @@ export async function letInAgain(
   // With what its signer knew then: see `markedAsReturn`.
   const { deleted, publicKey, role } = given.version;
   const said = { publicKey, role, ...(deleted === false && { deleted }) };
-  await sayInstead(context, known, said, timeOfLettingInAgain(own.version));
+  // What a link gives stands beside the end, and yields to what others have decided, also if this device has yet to hear it.
+  if (!isByLink(given.version))
+    await sayInstead(context, known, said, timeOfLettingInAgain(own.version));
+  else if (own === standing)
+    await sayInstead(context, known, said, timeOfTakingBack(given.version));
   return true;
 }
 

@@ -364,6 +364,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ],
     ['ann opens 40, laptop opens 20', Writer],
     [
+      'ann opens 40, meet ann+bob, bob gives 20, laptop invites 60, meet ann+laptop, dan declines laptop',
+      Reader,
+    ],
+    [
       'laptop admits 40, laptop removes, meet bob+laptop, bob invites 40, dan accepts bob, ann opens 20',
       Writer,
     ],
