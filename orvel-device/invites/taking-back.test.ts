@@ -372,6 +372,8 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Writer,
     ],
     ['ann admits 40, ann removes, bob opens 40, phone opens 40', None],
+    // Nor does an older link bring him back, though the laptop has yet to hear of the removal, and he declines its invite.
+    ['bob opens 40, meet ann+bob, ann removes, laptop invites 20, dan declines laptop', None],
     // Her laptop hears from Bob that he has declined her invite, before the desk has told it of that.
     [
       'laptop opens 60, ann invites 40, dan declines ann, laptop gives 40, meet ann+bob, meet laptop+bob',
@@ -734,6 +736,8 @@ test('whoever declines an invite while they are a member by another device of th
     leaders.isFirstOff = true;
     await leaders.act(`${steps}, dan comes laptop, dan declines laptop, meet laptop`);
     assert.equal(await leaders.roleAt('laptop'), Reader, steps);
+    await leaders.act('laptop gives 40, meet laptop');
+    assert.equal(await leaders.roleAt('laptop'), Writer, steps);
     leaders.isFirstOff = false;
     assert.deepEqual(new Set(await leaders.play('meet')), new Set([role]), steps);
   }

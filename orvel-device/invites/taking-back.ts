@@ -3,7 +3,12 @@ import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { endOfInvite, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import {
+  endOfInvite,
+  endsInviteAlone,
+  isEndOfInvite,
+  isOver,
+} from '../../sdk/data/groups/membership';
 import {
   isTakenBack,
   type MembershipHistory,
@@ -158,6 +163,15 @@ async function takeBack({
   const role = mayGrant(ownRole, before) ? before : None;
   const present = roleIn(own);
   if (isTakenBack(own)) {
+    // The end has taken the place of the user's removal, of which the device that signed it had yet to hear.
+    const isRemovalUntold = endsInviteAlone(own.version) && !endsInviteAlone(end);
+    if (role === present && isRemovalUntold) {
+      const writtenAt = timeOfTakingBack(own.version);
+      const isLater = (member.signedAt ?? 0) >= writtenAt;
+      if (isLater) await members.signBeneath(own.version, end, writtenAt);
+      else await members.signAndSave({ ...member, ...end }, { writtenAt });
+      return;
+    }
     if (role === present || hasReturnedTo(role, own, history)) return;
     // Their other device may have said what was left, by a grant of which this one has yet to hear.
     if (role === None && !history.isOverBeside(own.signer)) return;
@@ -331,7 +345,9 @@ async function settle(
     else await removeAgain(known, invites);
     return;
   }
-  const declined = invites.find((it) => it.status === 'declined' && isGrantOf(it, own));
+  // They may have another role since.
+  const isOfOwn = (invite: Invite) => [own, ...own.grants].some((word) => isGrantOf(invite, word));
+  const declined = invites.find((it) => it.status === 'declined' && isOfOwn(it));
   const others = invites.filter((it) => it !== declined);
   if (declined && (await mayBeExplained(context, known, declined, others))) return;
   if (!(await letInAgain(context, known, invites))) await takeBackAlone(context, known, invites);
