@@ -34,6 +34,7 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
+import { hasBeenRemoved } from './lost-roles';
 import {
   type Admission,
   admit,
@@ -64,10 +65,21 @@ export async function previewLink(context: InviteContext, text: string): Promise
     group: group && {
       name: withoutDirectionMarks(group.name),
       role: group.role,
-      mode: group.mode,
+      mode: (await isPutToInviter(context, group.groupId)) ? 'approve' : group.mode,
+      ownRole: await roleOf(context.userContext, group.groupId, context.localDevice),
       alreadyMember: await isStillMember(context, group.groupId, inviter),
     },
   };
+}
+
+/** Also an open link lets nobody in again who was removed, or has left. */
+async function isPutToInviter(
+  { localDevice, userContext }: InviteContext,
+  groupId: string,
+): Promise<boolean> {
+  if (!userContext.groupIds().includes(groupId)) return false;
+  if (await roleOf(userContext, groupId, localDevice)) return false;
+  return hasBeenRemoved(userContext.getDataContext(groupId), userContext.userId);
 }
 
 /** Makes the inviter a contact and asks them to confirm. A link is answered once. */

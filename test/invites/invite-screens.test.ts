@@ -9,7 +9,7 @@ import { freePort } from '../support/free-port';
 import { contactInviteFrom } from '../support/invite-tokens';
 import { answerMessageBox } from '../support/message-boxes';
 import { reviewScreen } from '../support/page-checks';
-import { invitesOn, newUser, startPeer } from '../support/peers';
+import { admit, invitesOn, newUser, type Peer, startPeer } from '../support/peers';
 import { newIdentity } from '../support/people';
 import type { InvitesHost } from './host';
 
@@ -219,6 +219,32 @@ test("a contact who is an impostor of a group's founder is deleted under People,
   await bob.see('You joined Chess.');
   await bob.link('Use invite').click();
   assert.equal(await bob.field('Paste an invite link or code').inputValue(), '');
+});
+
+test('a link tells a member that they are one also while its maker has yet to hear of it', async (t) => {
+  const [cat, dee] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
+  await dee.call('rename', 'Dee');
+  await dee.call('connect', cat.address);
+  const groupId = await cat.call('createGroup', 'Quiz');
+  await admit(cat, groupId, dee, GroupMemberRole.Admin);
+  const linkFrom = async (peer: Peer, role: GroupMemberRole) =>
+    (await invitesOn(peer).createGroupInvite({ groupId, role, mode: 'open' })).invite.url;
+  await eventually(() => linkFrom(dee, GroupMemberRole.Reader));
+  const url = await linkFrom(dee, GroupMemberRole.Reader);
+  await dee.call('disconnect', cat.deviceId);
+
+  await cat.call('connect', bobsAddress);
+  await paste(bob, await linkFrom(cat, GroupMemberRole.Writer));
+  await bob.button('Join').click();
+  await bob.see('You joined Quiz.');
+  await cat.program.stop();
+  await dee.call('connect', bobsAddress);
+  const terms = 'You are a member already, as Writer. Join only if Dee has removed you.';
+  await eventually(async () => {
+    await paste(bob, url);
+    await bob.see('Join Quiz');
+    assert.equal(await bob.page.getByText(terms).count(), 1);
+  });
 });
 
 test('People merges contacts and members, tells namesakes apart, and heals after a lost link', async () => {

@@ -371,6 +371,7 @@ test('a removed member asks again by the same link, under any name, and a person
   await eventually(async () =>
     assert.deepEqual(await announced(bob), ['You are no longer a member of Team']),
   );
+  assert.equal((await bobs.previewInvite({ token })).preview.group?.mode, 'approve');
   assert.equal((await bobs.acceptInvite({ token })).result.status, 'pending');
   await alias.call('connect', ann.address);
   await invitesOn(alias).acceptInvite({ token });

@@ -20,13 +20,7 @@ export function InvitePreviewCard({ preview }: { preview: InvitePreview }) {
           From {name}
           {knownContact && ' (already a contact)'}
         </div>
-        {group && (
-          <div>
-            {group.alreadyMember
-              ? 'You are already a member'
-              : `You would join as ${getRoleLabel(group.role)} · ${APPROVALS[group.mode]}`}
-          </div>
-        )}
+        {group && <div>{termsOf(group, name)}</div>}
         <div className={expired ? 'small text-danger' : 'small text-body-secondary'}>
           {expired && <Icon name="bi-clock-history" className="me-1" />}
           {expired ? 'Expired' : 'Expires'} {expiryToText(expiresAt)}
@@ -34,4 +28,14 @@ export function InvitePreviewCard({ preview }: { preview: InvitePreview }) {
       </div>
     </div>
   );
+}
+
+function termsOf(
+  { alreadyMember, mode, ownRole, role }: NonNullable<InvitePreview['group']>,
+  inviter: string,
+): string {
+  if (alreadyMember) return 'You are already a member';
+  return ownRole && ownRole >= role
+    ? `You are a member already, as ${getRoleLabel(ownRole)}. Join only if ${inviter} has removed you.`
+    : `You would join as ${getRoleLabel(role)} · ${APPROVALS[mode]}`;
 }
