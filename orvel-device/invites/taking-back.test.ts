@@ -741,6 +741,12 @@ test('whoever declines an invite while they are a member by another device of th
     leaders.isFirstOff = false;
     assert.deepEqual(new Set(await leaders.play('meet')), new Set([role]), steps);
   }
+  // The laptop alone knows by what he had come, and lets him in again.
+  const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+  const steps = 'laptop invites 60, dan comes laptop, ann invites 20, dan declines ann';
+  await leaders.found(steps);
+  leaders.isFirstOff = true;
+  assert.deepEqual(new Set(await leaders.play(steps)), new Set([Admin]));
 });
 
 test('whoever was refused last is out, and keeps what they were given beside that request', async (t) => {

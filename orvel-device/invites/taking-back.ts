@@ -345,9 +345,9 @@ async function settle(
     else await removeAgain(known, invites);
     return;
   }
-  // They may have another role since.
-  const isOfOwn = (invite: Invite) => [own, ...own.grants].some((word) => isGrantOf(invite, word));
-  const declined = invites.find((it) => it.status === 'declined' && isOfOwn(it));
+  // They may have another role since. Whoever is out already would only wait to be let in again.
+  const hasGiven = (invite: Invite) => own.grants.some((grant) => isGrantOf(invite, grant));
+  const declined = invites.find((it) => it.status === 'declined' && hasGiven(it));
   const others = invites.filter((it) => it !== declined);
   if (declined && (await mayBeExplained(context, known, declined, others))) return;
   if (!(await letInAgain(context, known, invites))) await takeBackAlone(context, known, invites);
