@@ -43,7 +43,10 @@ export async function letInAgain(
   const isByUserAlone =
     isHere &&
     invites.length > 0 &&
-    history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
+    history.words.every(
+      (word) =>
+        word.signer === own.signer || word.meaning === 'change' || timeOf(word) < history.removedAt,
+    );
   // Under a clock that was ahead. What they had given was dated anew, and they were not.
   const invitesAhead = invites.filter(({ createdAt }) => createdAt.getTime() > Date.now());
   const isAccepted = (grant: Word) => {
@@ -155,12 +158,14 @@ async function sayRole(
 /** In place of the user's last word. */
 async function sayInstead(
   context: InviteContext,
-  { group, member, own, standing }: KnownMembership,
+  { group, history, member, own, standing }: KnownMembership,
   said: Pick<GroupMember, 'deleted' | 'publicKey' | 'role'>,
   writtenAt: number,
 ): Promise<void> {
   const members = GroupMembers(group);
-  if (own && own !== standing) {
+  // What a link had given before a removal is only back because the end of an invite has taken the place of that.
+  const isBackByLink = history.removedAt > 0 && isByLink(member);
+  if (own && own !== standing && !isBackByLink) {
     await members.signBeneath(own.version, said, writtenAt);
     return;
   }

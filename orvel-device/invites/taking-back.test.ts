@@ -363,6 +363,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Reader,
     ],
     ['ann opens 40, laptop opens 20', Writer],
+    ['ann opens 40, ann removes, ann gives 20, laptop invites 40, laptop revokes', Reader],
+    [
+      'bob invites 40, dan accepts bob, meet ann+bob, ann removes, ann gives 20, laptop invites 40, dan declines laptop',
+      Reader,
+    ],
     [
       'ann opens 40, meet ann+bob, bob gives 20, laptop invites 60, meet ann+laptop, dan declines laptop',
       Reader,
