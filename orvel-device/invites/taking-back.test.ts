@@ -441,6 +441,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Reader,
     ],
     ['ann invites 60, dan accepts ann, laptop invites 20, meet, dan declines laptop ann', Admin],
+    // Her laptop has made him an Admin, after another one, by whose date his role does not show what it changes.
+    [
+      'laptop invites 20, dan accepts laptop, ann invites 20, dan declines ann, laptop appoints 60, laptop gives 60',
+      Admin,
+    ],
     // He has come by a link, perhaps after a removal, or has another role since.
     ['ann admits 20, laptop invites 60, meet ann+laptop, laptop revokes', Reader],
     [

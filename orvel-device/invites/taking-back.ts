@@ -357,7 +357,8 @@ async function settle(
  * Whether the user's last word rests on nothing but invites that came to nothing. Another of their devices, which had yet
  * to hear of that, has changed the role, or let the person in again.
  */
-function isOfRefused(own: Word, { history }: KnownMembership, invites: readonly Invite[]): boolean {
+function isOfRefused(own: Word, known: KnownMembership, invites: readonly Invite[]): boolean {
+  const { history } = known;
   const refused = invites.filter(({ status }) => status === 'revoked' || status === 'declined');
   // A removal since has ended it all.
   if (refused.length === 0 || (own.version.signedAt ?? 0) <= history.removedAt) return false;
@@ -369,7 +370,12 @@ function isOfRefused(own: Word, { history }: KnownMembership, invites: readonly 
         // In spite of their yes, which came before another device revoked the invite.
         (hasAccepted(invite) && isInPlaceOf(invite, grant)),
     );
-  if (!own.grants.some((grant) => history.isInForce(grant) && !isRefused(grant))) return true;
+  const inForce = own.grants.filter((grant) => history.isInForce(grant));
+  // What an invite that they have accepted gave never comes here once another device has signed for them too.
+  const isOfArrival =
+    inForce.length === 0 && own.meaning === 'change' && lastArrival(known, invites);
+  if (isOfArrival) return false;
+  if (inForce.every(isRefused)) return true;
   // If the person had only declined, the user still wants them to have that role by what others have given.
   return refused.some(({ status }) => status === 'revoked') && history.isOfTakenBack(own);
 }
