@@ -152,7 +152,11 @@ export class MembershipHistory {
       const signer = this.#signerOf(version);
       return signer === this.#background.me?.userId && this.hasRemoved(signer, signedAt);
     }
-    return this.#everSaid.some((earlier) => timeOf(earlier) < signedAt && tellsOfRemoval(earlier));
+    const { removals = [] } = this.#background;
+    return (
+      removals.some((time) => time < signedAt) ||
+      this.#everSaid.some((earlier) => timeOf(earlier) < signedAt && tellsOfRemoval(earlier))
+    );
   }
 
   #read(version: GroupMember): Word {

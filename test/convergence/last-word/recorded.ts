@@ -28,4 +28,6 @@ export const recordedHistories: Readonly<Record<string, string>> = {
     'brokenOff 60 0 1 687, brokenOff 180 1 2 702, meet 120 3 1 462, meet 57600 1 5 185, meet 180 0 1 720, meet 2880 1 0 493',
   'in which both clocks of one user were ahead, and the key is replaced before the second is right again':
     'clock 60 4 2 928, page 1440 4 1 460, meet 180 4 5 950, rotate 60 5 4 845, page 2880 5 0 578',
+  'in which somebody removed is invited again, and their next role is all that the second computer hears of it':
+    'role 120 2 3 498, meet 57600 1 2 576, role 2 1 2 90, role 1440 1 1 798, role 57600 2 5 522, meet 57600 5 4 833, role 3 1 1 819',
 };
