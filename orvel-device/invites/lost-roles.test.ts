@@ -25,6 +25,7 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  type Person,
   signedMembership,
 } from '../../test/support/people';
 import { converge, forgeChange, membershipChange } from '../../test/support/synced-stores';
@@ -37,6 +38,15 @@ import { tidyInvites } from './upkeep';
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 /** A decision may be dated some milliseconds ahead, so that it follows no other by chance. */
 const MOMENT_MS = 50;
+
+/** A group of Ann's in which Ben is an Admin too, and the store that each of them has of it. */
+async function foundTeam(ann: Person, ben: Person) {
+  const group = await foundGroup(ann, 'Team');
+  const groupId = group.dataContextId;
+  const bens = await joinGroup(group, ben, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  return { a, b, bens, group, groupId };
+}
 
 test('whoever has lost a role gets it back by no open link under another name, unless its maker had yet to hear, who is told', async (t) => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
@@ -122,10 +132,7 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
 test('an open link lets in nobody who was removed without leaving a profile, also if another Admin has invited them in vain since', async () => {
   const [ann, ben, eve] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Eve')];
   const context = inviteContextOf(ann);
-  const group = await foundGroup(ann, 'Team');
-  const groupId = group.dataContextId;
-  const bens = await joinGroup(group, ben, Admin);
-  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  const { a, b, bens, group, groupId } = await foundTeam(ann, ben);
   await GroupMembers(group).save(signedMembership(groupId, ann, eve, Writer));
   await GroupMembers(group).delete((await membershipOf(group, eve.userId))!);
   await converge(a, b);
@@ -156,10 +163,7 @@ test('an open link undoes no decision of another Admin of which its maker had ye
     [Writer, Writer, [Writer, None]],
     [Admin, Admin, [Admin, Writer]],
   ] as const) {
-    const group = await foundGroup(ann, 'Team');
-    const groupId = group.dataContextId;
-    const bens = await joinGroup(group, ben, Admin);
-    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    const { a, b, bens, groupId } = await foundTeam(ann, ben);
     await converge(a, b);
     const [hal, zoe] = [newIdentity('Hal'), newIdentity('Zoe')];
     if (isByLink) {
@@ -198,10 +202,7 @@ test('an open link undoes no decision of another Admin of which its maker had ye
 test('an open link undoes no lower role that its member hands in as if it had been given before', async () => {
   const [ann, ben, hal] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Hal')];
   const context = inviteContextOf(ann);
-  const group = await foundGroup(ann, 'Team');
-  const groupId = group.dataContextId;
-  const bens = await joinGroup(group, ben, Admin);
-  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  const { a, b, bens, group, groupId } = await foundTeam(ann, ben);
   await converge(a, b);
   await Users(bens).save({ ...hal.user });
   const signedAt = Date.now() - 3_600_000;
@@ -277,10 +278,7 @@ test('the user is asked about each guest of an open link who had been removed be
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const damaged = await foundGroup(ann, 'Damaged');
   const context = inviteContextOf(ann);
-  const group = await foundGroup(ann, 'Team');
-  const groupId = group.dataContextId;
-  const bens = await joinGroup(group, ben, Admin);
-  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  const { a, b, bens, group, groupId } = await foundTeam(ann, ben);
   await converge(a, b);
   const guests = [newIdentity('Hal'), newIdentity('Zoe')];
   for (const guest of guests) {

@@ -1,8 +1,7 @@
 import { getPublicKeyFromObjectSignature } from '../../sdk/crypto/signatures';
 import type { GroupMember } from '../../sdk/data/groups/members';
-import { isByLink } from '../../sdk/data/signing/signed-after';
+import { rightToSay } from '../../sdk/data/groups/signed-membership';
 import type { Row } from '../../sdk/orm/types';
-import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import {
   type Change,
@@ -33,18 +32,17 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
   return whole ? latest.filter((change) => compareChanges(change, whole) >= 0) : latest;
 }
 
-/**
- * Whose word a version of a ranked row is, and with what right. The same person's next version takes
- * its place only if it needs the same right: with a lower role, they may keep one and lose the other. What their link gives
- * takes the place of nothing that they have decided.
- */
+/** Whose word a version of a ranked row is, and with what right. Their next takes its place only if it needs the same. */
 export function voiceOf(row: Row = {}): string {
-  const needsOwner = Number(row.role ?? row.publicRole) > GroupMemberRole.Admin;
+  const right = rightToSay({
+    role: Number(row.role ?? row.publicRole),
+    signedAt: Number(row.signedAt),
+  });
   // A Writer may add a dev version, and an app without a selected version.
   const isRelease = row.versionTag !== 'dev';
   const selectsVersion = Boolean(row.activePackageVersionId);
   const signer = getPublicKeyFromObjectSignature(row);
-  return [signer, needsOwner, isRelease, selectsVersion, isByLink(row) && row.role].join(' ');
+  return [signer, right, isRelease, selectsVersion].join(' ');
 }
 
 /** Of a ranked row: as it was written, or a membership as it was read from that. */

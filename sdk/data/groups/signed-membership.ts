@@ -61,16 +61,20 @@ export function nameOfWord(
 }
 
 /**
- * Of what each has said, only the last, as in a store. With a lower role, an Owner may keep one word and lose the other. And
- * what somebody's link gives takes the place of nothing that they have decided.
+ * With what right somebody says it. Their next word takes the place only of one that needs the same: with a lower role, an
+ * Owner may keep one and lose the other. And what their link gives replaces nothing that they have decided.
  */
+export function rightToSay({ role, signedAt }: { role: number; signedAt?: number }): string {
+  return `${role > GroupMemberRole.Admin} ${isByLink({ signedAt }) && role}`;
+}
+
+/** Of what each has said, only the last, as in a store. */
 export function latestOfEach<
   Version extends Pick<SignedMembership, 'role' | 'signedAt' | 'signingKey'>,
 >(versions: readonly Version[]): Version[] {
   const latestByVoice = new Map<string, Version>();
   for (const version of versions) {
-    const needsOwner = version.role > GroupMemberRole.Admin;
-    const voice = `${version.signingKey} ${needsOwner} ${isByLink(version) && version.role}`;
+    const voice = `${version.signingKey} ${rightToSay(version)}`;
     latestByVoice.delete(voice); // moves it to the end
     latestByVoice.set(voice, version);
   }
