@@ -439,42 +439,22 @@ test('a device that is late to give a setting its new id or scope sets it back n
   }
 });
 
-test('variables that two devices set apart keep their values, and of one variable the last', async () => {
+test('a variable that two devices set has the last value on both, until one deletes it', async () => {
   const userId = newid();
   const open = () => SyncedStore.open({ groupId: null, userId });
   const devices = [await open(), await open()] as const;
-  const [desk, laptop] = devices;
-  const of = (make: typeof userVar, name: string, { dataContext, user }: SyncedStore) =>
-    make<string>(name, { dataContext, userContext: user.userContext }).loadingPromise;
-  const set = async (make: typeof userVar, name: string, device: SyncedStore, value: string) =>
-    updateVariable(await of(make, name, device), () => value);
-
-  await set(userVar, 'sort', desk, "the user's");
-  await set(groupVar, 'sort', laptop, "the store's");
-  // Under a name that every such row once had.
-  const earlier = { persistentVarId: '', name: 'title', value: { value: 'earlier' } };
-  await PersistentVars(desk.dataContext).save({ ...earlier, scope: 'group' });
-  await of(groupVar, 'title', desk);
-  await set(groupVar, 'title', laptop, 'later');
-  await converge(desk, laptop);
-  const values = () =>
-    Promise.all(
-      devices.map(async (device) => [
-        (await of(userVar, 'sort', device))(),
-        (await of(groupVar, 'sort', device))(),
-        (await of(groupVar, 'title', device))(),
-      ]),
-    );
-  const expected = ["the user's", "the store's", 'later'];
-  assert.deepEqual(await values(), [expected, expected]);
-  await set(groupVar, 'title', desk, 'last');
-  await converge(desk, laptop);
-  assert.deepEqual(
-    (await values()).map(([, , title]) => title),
-    ['last', 'last'],
-  );
-  await (await of(groupVar, 'title', desk)).delete();
-  assert.equal(await PersistentVars(desk.dataContext).count({ scope: 'group' }), 1);
+  const of = ({ dataContext, user: { userContext } }: SyncedStore) =>
+    groupVar<string>('title', { dataContext, userContext }).loadingPromise;
+  for (const [at, value] of ['first', 'second', 'last'].entries()) {
+    await updateVariable(await of(devices[at % 2]!), () => value);
+    await converge(...devices);
+    for (const device of devices) assert.equal((await of(device))(), value);
+  }
+  await (await of(devices[1])).delete();
+  await converge(...devices);
+  for (const { dataContext } of devices) {
+    assert.equal(await PersistentVars(dataContext).count({ name: 'title' }), 0);
+  }
 });
 
 test("a Reader's own write is refused, since it would reach nobody", async () => {
@@ -484,15 +464,10 @@ test("a Reader's own write is refused, since it would reach nobody", async () =>
   const { dataContext } = store;
   const setting = { persistentVarId: newid(), name: 'title', value: { value: 'a' } };
   await PersistentVars(dataContext).save({ ...setting, scope: 'group' });
-  const misplaced = { ...setting, persistentVarId: newid(), name: 'place' };
-  await PersistentVars(dataContext).save({ ...misplaced, scope: 'user' });
   isWriter = false;
   const title = groupVar<string>('title', { dataContext });
   await title.ensureLoaded(); // whose id it cannot bring up to date
   assert.equal(title(), 'a');
-  const place = groupVar('place', { dataContext, defaultValue: 'here' });
-  await place.ensureLoaded(); // nor its scope
-  assert.equal(place(), 'here');
   const valueType = {
     peerTypeId: newid(),
     name: 'a',

@@ -10,6 +10,7 @@ import { ASKED, SAME_VERSION, UNASKED } from '../../orm/unasked';
 import { deterministicPvarId, isDeterministicPvarId } from '../../util/ids';
 import { toJSONString } from '../../util/serial-json';
 import { defineSystemTable } from '../system-table';
+import { checkLocalSave, getTableWriteCheck } from '../write-check';
 import { nameOfScope, PERSISTENT_VAR_SCOPES } from './names';
 
 export const persistentVarSchema = z.object({
@@ -37,6 +38,8 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   override async save(row: PersistentVarRow, options?: SaveOptions): Promise<PersistentVarRow> {
     const persistentVarId = row.persistentVarId || deterministicPvarId(row.name);
     if (isRemoteClient()) return super.save({ ...row, persistentVarId }, options); // the host does the rest
+    const check = getTableWriteCheck<PersistentVarRow>(this.tableName);
+    if (check) await checkLocalSave(this, { ...row, persistentVarId }, check);
     if (!row.persistentVarId) await this.#makeRoom(persistentVarId, row.name);
     const { editedFields } = options ?? {};
     const isMarked = !editedFields || editedFields.includes('isSecret');

@@ -121,9 +121,7 @@ export class VariableRow {
     const rows = await table.list({ name: { $in: this.names.map(escapeFilterText) } });
     const isOurs = ({ scope }: PersistentVarRow) => scope === this.#variable.scope;
     const other = rows.find((row) => row.name === usual && !isOurs(row));
-    // In the personal store, another device may be giving the usual name to a `userVar` at this moment.
-    const isAmongUsers = this.#variable.scope === 'group' && !this.store.groupId;
-    this.#freeName = other || isAmongUsers ? ofScope : usual;
+    this.#freeName = other ? ofScope : usual;
     const [first, second] = rows.filter(isOurs);
     const ours = first && second && isLater(second, first) ? second : first;
     if (ours || !other || !staysOnDevice(other.scope) || staysOnDevice(this.#variable.scope))
