@@ -52,7 +52,7 @@ export const NOBODY: Caller = { callerUserId: 'nobody' };
 
 /** For what a package does by itself, as in a start hook. */
 export function ownCaller({ options }: RuntimeServices): Caller {
-  return { callerUserId: options.getLocalUserContext()?.userId, isUnasked: true };
+  return { callerUserId: options.getLocalUserContext()?.userId };
 }
 
 export function isForUser({ options }: RuntimeServices, callerUserId?: string): boolean {

@@ -63,16 +63,12 @@ export function provideNotifications(): void {
   );
 }
 
-/**
- * Others take a notification for the word of this device's user, so a package sends them none for anybody else. Nor
- * does a group's package by itself, which others have chosen.
- */
+/** Others take a notification for the word of this device's user, so a package sends them none for anybody else. */
 function assertMaySpeakTo(
   { recipientUserIds = [] }: Pick<NotifyInput, 'recipientUserIds'>,
   { callerPackageId, incomingCallContext: context }: ToolRunContext,
 ): void {
-  const isOfOthers = context.isUnasked && context.dataContext?.groupId;
-  if (!callerPackageId || (isForLocalUser(context) && !isOfOthers)) return;
+  if (!callerPackageId || isForLocalUser(context)) return;
   if (recipientUserIds.every((userId) => userId === context.localUserId)) return;
   throw new Error('Permission denied: only the user of this device can notify others from it');
 }

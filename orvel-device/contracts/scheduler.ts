@@ -25,7 +25,7 @@ export function provideScheduler(): void {
           async run(request, context) {
             const { incomingCallContext: call } = context;
             const callerUserId = isForLocalUser(call) ? undefined : call.callerUserId;
-            const scheduling = { ...request, callerUserId, isUnasked: call.isUnasked };
+            const scheduling = { ...request, callerUserId };
             return { scheduleId: await scheduler.schedule(ownerOf(context), scheduling) };
           },
         },

@@ -21,7 +21,7 @@ import { hasTool, type WakeOutcome, wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
-export type Scheduling = ScheduleRequest & Pick<Schedule, 'callerUserId' | 'isUnasked'>;
+export type Scheduling = ScheduleRequest & Pick<Schedule, 'callerUserId'>;
 
 /**
  * A device that was off for a month would otherwise wake all that is overdue at once. It holds for
@@ -119,7 +119,7 @@ class Scheduler {
   }
 
   async schedule(owner: ScheduleOwner, request: Scheduling): Promise<string> {
-    const { at, contractId, version, toolName, payload, callerUserId, isUnasked } = request;
+    const { at, contractId, version, toolName, payload, callerUserId } = request;
     if (!Number.isFinite(at) || at > Date.now() + SCHEDULER_MAX_DELAY_MS) {
       throw new Error('A schedule needs a time that is at most 366 days ahead');
     }
@@ -145,7 +145,6 @@ class Scheduler {
         dueAt: at,
         misses: 0,
         callerUserId,
-        isUnasked,
       });
     });
     void this.#review();

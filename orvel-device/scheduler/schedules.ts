@@ -20,7 +20,6 @@ const scheduleSchema = z.object({
     .string()
     .optional()
     .describe('Who had it scheduled from a device of theirs. Absent for the user of this one'),
-  isUnasked: z.boolean().optional().describe('The package has scheduled it by itself'),
 });
 export type Schedule = z.infer<typeof scheduleSchema>;
 

@@ -26,8 +26,8 @@ export async function wakeTool(userContext: UserContext, schedule: Schedule): Pr
     const dataContext = chooseDataContext(userContext, dataContextId);
     const version = await findVersion(packageLoaderOf(dataContext), schedule);
     const address = { contractId, version, dataContextId, providerPackageId: packageId };
-    const { callerUserId = userId, isUnasked } = schedule;
-    const caller = { callerUserId, isUnasked, localUserId: userId, callerPackageId: packageId };
+    const { callerUserId = userId } = schedule;
+    const caller = { callerUserId, localUserId: userId, callerPackageId: packageId };
     const context = { ...caller, dataContext };
     endpoint = await resolveEndpointIn(dataContext, {
       ...address,

@@ -14,7 +14,7 @@ export async function accessObservable(
   build: PackageBuild,
   contract: IsolatedProvidedContract,
   { contractId, name, operation, args }: ContractCall,
-  { callerUserId, localUserId, authority, isUnasked }: ContractCallContext,
+  { callerUserId, localUserId, authority }: ContractCallContext,
 ): Promise<unknown> {
   const observable = contract.observables.find((each) => each.name === name);
   if (!observable) throw new Error(`Contract ${contractId} does not provide observable '${name}'`);
@@ -34,7 +34,7 @@ export async function accessObservable(
     value,
     {
       label: `Writing observable '${name}'`,
-      caller: { callerUserId: callerUserId || localUserId, authority, isUnasked },
+      caller: { callerUserId: callerUserId || localUserId, authority },
     },
   );
 }

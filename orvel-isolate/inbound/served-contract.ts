@@ -131,8 +131,8 @@ function toolEntry(
     }
     await assertUsable?.();
     if (inputFields.length > 0) checkToolArguments(inputFields, input, name);
-    const { actorUserId: callerUserId, authority, incomingCallContext } = run;
-    const caller = { callerUserId, authority, isUnasked: incomingCallContext.isUnasked };
+    const { actorUserId: callerUserId, authority } = run;
+    const caller = { callerUserId, authority };
     return build.invoke(handlerName, input, { label, caller, timeoutMs });
   }
   return { tool: { name, accessLevel, authorityPropagation }, toolFn };

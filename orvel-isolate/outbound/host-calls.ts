@@ -171,10 +171,9 @@ function publish(
 }
 
 /** For whom the package acts. The library's events do not know in which invocation of the user's they change. */
-function callerOf({ build, caller, isAfterGuestCall, isUserWaiting }: HostCallOrigin): Caller {
+function callerOf({ build, caller, isAfterGuestCall }: HostCallOrigin): Caller {
   if (isAfterGuestCall) return NOBODY;
-  const own = ownCaller(build.services);
-  return caller ?? (isUserWaiting ? { ...own, isUnasked: undefined } : own);
+  return caller ?? ownCaller(build.services);
 }
 
 function notProvided(kind: string, name: string, call: z.infer<typeof contractVersion>): Error {

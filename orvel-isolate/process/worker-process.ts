@@ -48,8 +48,6 @@ export interface InvocationOrigin {
   readonly caller?: Caller;
   /** That invocation was for somebody else than the user, and has ended or missed its deadline. */
   readonly isAfterGuestCall: boolean;
-  /** The user waits for an invocation, which may be what has led to a host call that names none. */
-  readonly isUserWaiting: boolean;
 }
 
 export interface InvokeOptions {
@@ -96,7 +94,6 @@ export class WorkerProcess {
   readonly #options: WorkerOptions;
   readonly #requestsById = new Map<string, OpenRequest>();
   /** Of invocations that the user has asked for. */
-  #openUserCalls = 0;
   readonly #inbox = new Inbox();
   /** The worker has made its sandbox. */
   readonly #ready = deferred();
@@ -187,7 +184,6 @@ export class WorkerProcess {
         this.killIfStuck();
       }, timeoutMs);
       this.#requestsById.set(id, { resolve, reject, caller, deadline });
-      if (isAskedByUser(id, caller)) this.#openUserCalls++;
     });
   }
 
@@ -249,7 +245,6 @@ export class WorkerProcess {
   #close(id: string): OpenRequest | undefined {
     const request = this.#requestsById.get(id);
     this.#requestsById.delete(id);
-    if (isAskedByUser(id, request?.caller)) this.#openUserCalls--;
     clearTimeout(request?.deadline);
     this.#onRequestClosed?.();
     return request;
@@ -332,8 +327,7 @@ export class WorkerProcess {
       if (this.#isDisposing) throw new Error('The package is stopping');
       const { caller } = this.#requestsById.get(invocationId) ?? {};
       const isAfterGuestCall = !caller && isGuestCall(invocationId);
-      const origin = { caller, isAfterGuestCall, isUserWaiting: this.#openUserCalls > 0 };
-      const result = await this.#options.onHostCall(member, args, origin);
+      const result = await this.#options.onHostCall(member, args, { caller, isAfterGuestCall });
       const copy = writeCopy(result, ANSWER_LIMITS, HOST_DIALECT);
       this.#send({ v, kind: 'response', id, result: copy });
     } catch (thrown) {
@@ -347,8 +341,4 @@ export class WorkerProcess {
       this.#options.onOutput(stream, cutOutputLine(line)),
     );
   }
-}
-
-function isAskedByUser(invocationId: string, caller: Caller | undefined): boolean {
-  return !!caller && !caller.isUnasked && !isGuestCall(invocationId);
 }

@@ -152,15 +152,13 @@ export interface ContractCallContext {
   /** Set when a package's provider code is the caller. */
   callerPackageId?: string;
   authority?: ActionPrincipal;
-  /** Nobody has asked for it: a package began this chain of calls by itself. It still has the user's rights. */
-  isUnasked?: boolean;
 }
 
 /**
  * For whom a chain of calls is made, and with what authority. It follows from who began the chain: each call, event,
  * observable and schedule passes it on as it came.
  */
-export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority' | 'isUnasked'>;
+export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority'>;
 
 export type GetVariable = (
   variableName: string,

@@ -194,12 +194,12 @@ test("a group's package reaches nothing of a member beyond that group, whoever c
   }
 });
 
-test("a group's package tells others something in Ann's name only when she has run it", async () => {
+test("a group's package tells others nothing in Ann's name for anybody else", async () => {
   const news = { level: 'quiet', title: 'Hello', key: 'news' };
   const [toAnn, toEve] = [ann, eve].map(({ user }) => ({ recipientUserIds: [user.userId] }));
   const refused = /Permission denied: only the user of this device/;
   for (const [road, pass] of Object.entries(roads)) {
-    const isForAnn = road.includes('Ann');
+    const isForAnn = road.includes('Ann') || road.includes('itself');
     const cases: [name: string, input: object, answer: RegExp][] = [
       ['notify', { ...news, ...toEve }, isForAnn ? /"queued":1/ : refused],
       ['notify', { ...news, ...toAnn }, /"queued":1/],

@@ -1,5 +1,4 @@
 import type { UserContext } from '../../context/user-context';
-import { Devices } from '../../data/devices/devices';
 import { processState } from '../../util/process-slot';
 import { describeCall, isToolRun } from '../call';
 import { CONTRACT_REQUEST_CHANNEL } from '../channels';
@@ -69,7 +68,6 @@ export function createRemoteContractEndpoint(
       }
       assertNoPackageCallsSystem(call.contractId, request.context);
       assertNoPackageCallsSystem(call.contractId, context);
-      await assertMaySpeakTo(deviceId, context);
       const { targetDeviceId: _, ...forwarded } = call;
       const transport = await factory({ deviceId, dataContextId });
       return transport.emit(CONTRACT_REQUEST_CHANNEL, { ...forwarded, dataContextId });
@@ -85,22 +83,6 @@ function assertNoPackageCallsSystem(contractId: string, context: ContractCallCon
   if (!context.callerPackageId || !isSystemContractId(contractId)) return;
   throw new Error(
     `Permission denied: packages cannot call system contract ${contractId} on another device`,
-  );
-}
-
-/**
- * Others take the call for the word of this device's user. So a group's package, which others have chosen, makes none by
- * itself, except to the user's own devices.
- */
-async function assertMaySpeakTo(
-  deviceId: string,
-  { callerPackageId, isUnasked, dataContext, localUserId }: ContractCallContext,
-): Promise<void> {
-  if (!callerPackageId || !isUnasked || !dataContext?.groupId) return;
-  const device = await Devices(dataContext.userContext.userDataContext).get(deviceId);
-  if (device && device.userId === localUserId) return;
-  throw new Error(
-    "Permission denied: a group's package calls another member's device only when somebody has asked it to",
   );
 }
 

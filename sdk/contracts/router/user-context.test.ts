@@ -12,7 +12,6 @@ import {
 } from '../../../test/support/people';
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
-import { Devices } from '../../data/devices/devices';
 import { GroupMembers } from '../../data/groups/members';
 import { UserTrustLevels } from '../../data/users/trust-levels';
 import { Users } from '../../data/users/users';
@@ -462,35 +461,4 @@ test('a remote endpoint refuses before it asks for a transport', async () => {
   await assert.rejects(endpoint.handleCall({ ...run, member: 'table' }), /cannot be forwarded/);
   endpoint.dispose();
   await assert.rejects(endpoint.handleCall(run), /endpoint for d is disposed/);
-});
-
-test("a group's package calls others' devices only for somebody who has asked it to", async () => {
-  const { contractId, definition } = notesContract();
-  const [ownDeviceId, othersDeviceId] = [newid(), newid()];
-  for (const [deviceId, userId] of [
-    [ownDeviceId, host.userId],
-    [othersDeviceId, newid()],
-  ] as const) {
-    const now = new Date();
-    const trustLevel = TrustLevel.Known;
-    const row = { deviceId, userId, firstSeen: now, lastSeen: now, trustLevel };
-    await Devices(host.personal).save(row);
-  }
-  const call = (targetDeviceId: string, isUnasked?: boolean, dataContext = group) => {
-    const context = {
-      callerPackageId: newid(),
-      localUserId: host.userId,
-      dataContext,
-      isUnasked,
-    };
-    const endpoint = createRemoteContractEndpoint(
-      { contractId, version: 1, targetDeviceId, ...inGroup, context, notify: async () => {} },
-      () => ({ emit: async () => 'sent', on: () => () => {} }),
-    );
-    return endpoint.handleCall(callOf(definition, 'tool echo run'));
-  };
-  await assert.rejects(call(othersDeviceId, true), /only when somebody has asked it to/);
-  assert.equal(await call(othersDeviceId), 'sent');
-  assert.equal(await call(ownDeviceId, true), 'sent');
-  assert.equal(await call(othersDeviceId, true, host.personal), 'sent');
 });
