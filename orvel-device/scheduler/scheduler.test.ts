@@ -83,23 +83,6 @@ test('a tool is woken at its time, also when that is further than a timer can co
   assert.deepEqual(await payloadsAfter(DAY_MS), ['$near', { far: true }]);
 });
 
-test('what seems overdue at a start waits until the clock may have been set right', async (t) => {
-  const { userContext, personal } = await openDevice(t);
-  const payloads = await install(personal);
-  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
-  const { schedule } = schedulerIn(personal);
-  await schedule({ ...ring, at: Date.now(), payload: 'old' });
-  t.mock.timers.tick(1);
-  await startScheduler(userContext, { settleMs: 60_000 });
-  t.mock.timers.tick(1); // ids of one millisecond are in no order
-  await schedule({ ...ring, at: Date.now(), payload: 'new' });
-  for (const expected of [['new'], ['new', 'old']]) {
-    for (let turn = 0; turn < 50; turn++) await nextTurn();
-    assert.deepEqual(payloads, expected);
-    t.mock.timers.tick(60_000);
-  }
-});
-
 test('a package schedules only its own tools, and sees only its own schedules in that store', async (t) => {
   const [ann, bob] = [await openDevice(t), await openDevice(t)];
   const group = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Reader);

@@ -11,7 +11,7 @@ import { databaseOfStore } from '../../sdk/data/store-database';
 import { assertHasRoomForGroupPackage } from '../../sdk/package-runtime/group-package-room';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
-import { MIN_ID, newid } from '../../sdk/util/ids';
+import { newid } from '../../sdk/util/ids';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
@@ -52,11 +52,6 @@ export function schedulerOf(userContext: UserContext): Scheduler {
 }
 
 export interface SchedulerStart {
-  /**
-   * For so long, what was scheduled in earlier runs has to wait: under a clock that is still ahead, the
-   * reminders of the next hours would all go off, and never again.
-   */
-  readonly settleMs?: number;
   /** Without it, this device is the only one. */
   readonly hasHeard?: HeardStores['has'];
 }
@@ -82,8 +77,6 @@ class Scheduler {
   readonly #stuckIds = new Set<string>();
   #hasHeard: SchedulerStart['hasHeard'];
   #state: 'new' | 'running' | 'disposed' = 'new';
-  /** Schedules with lower ids have to wait. */
-  #firstId = MIN_ID;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #reviewedAt = 0;
 
@@ -100,17 +93,9 @@ class Scheduler {
   }
 
   /** Never fails, and does not wait for the tools that are overdue. */
-  async start({ settleMs = 0, hasHeard }: SchedulerStart = {}): Promise<void> {
+  async start({ hasHeard }: SchedulerStart = {}): Promise<void> {
     if (this.#state !== 'new') return;
     this.#hasHeard = hasHeard;
-    if (settleMs > 0) {
-      this.#firstId = newid();
-      const settle = () => {
-        this.#firstId = MIN_ID;
-        void this.#review();
-      };
-      unrefTimer(setTimeout(settle, settleMs));
-    }
     await this.#forgetMisses().catch((error) =>
       console.error('Could not bring the postponed schedules forward:', error),
     );
@@ -229,10 +214,7 @@ class Scheduler {
       running.filter((each) => each === id).length >= MOST_RUNS_AT_ONCE;
     const [next] = await this.#schedules.list(
       {
-        $and: [
-          { scheduleId: { $gte: this.#firstId } },
-          { scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] } },
-        ],
+        scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] },
         packageId: { $nin: [...new Set(running)].filter(isFull) },
       },
       { sortBy: ['dueAt'], pageSize: 1 },

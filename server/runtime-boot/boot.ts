@@ -48,9 +48,6 @@ import { bindRuntimeKeys, decryptDataForGroup } from './runtime-keys';
 
 const logger = new Logger('orvel-init');
 
-/** Where another system has left its local time, the network sets the clock right soon after the start. */
-const CLOCK_SETTLES_MS = 60_000;
-
 /** The one boot of this process, under way or done. A failed one makes room for another. */
 let pendingBoot: Promise<void> | undefined;
 
@@ -192,10 +189,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   const connectionManager = await connectionManagerPromise;
   installLocalFoldersBlockExchange(connectionManager, userContext);
   const { heard } = getDeviceRuntime(userContext);
-  await startScheduler(userContext, {
-    settleMs: CLOCK_SETTLES_MS,
-    hasHeard: (storeIds) => heard.has(storeIds),
-  });
+  await startScheduler(userContext, { hasHeard: (storeIds) => heard.has(storeIds) });
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });
