@@ -11,7 +11,6 @@ import type { Subscribable } from '../events/observable';
 import type { LoadPackageOptions } from '../package-loading/package-load';
 import type { PackageInstance, UnloadOptions } from '../package-loading/running-packages';
 import type { PackageRuntimeState, PackageRuntimeStates } from '../package-loading/runtime-state';
-import type { ResolutionOutcome } from '../package-loading/version-resolver';
 import type { IsolatedPackageRuntime } from '../package-runtime/runtime';
 import type { DataContext } from './data-context';
 
@@ -62,7 +61,12 @@ export interface IPackageLoader {
   loadsSettled(packageId: string): Promise<void>;
   /** The version resolver calls these two around its work, so that unwanted versions stop waiting. */
   resolutionStarted(): number;
-  resolutionSettled(packageId: string, outcome: ResolutionOutcome, token: number): void;
+  resolutionSettled(
+    packageId: string,
+    triedIds: ReadonlySet<string>,
+    token: number,
+    lacksUpdate?: boolean,
+  ): void;
 
   getActiveContractProviderPackageId(contractId: string, version: number): string | undefined;
   resolveContractEndpoint(

@@ -45,7 +45,7 @@ import { type PackageInstance, RunningPackages, type UnloadOptions } from './run
 import type { PackageRuntimeState, PackageRuntimeStates } from './runtime-state';
 import { sharesUsersVariables } from './same-code';
 import { StateBoard } from './state-board';
-import { type ResolutionOutcome, resolveDevicePackageVersion } from './version-resolver';
+import { resolveDevicePackageVersion } from './version-resolver';
 
 /** A package that loops as it is loaded takes half a minute to fail, at each start anew. */
 const FIRST_LOAD_PATIENCE_MS = 5000;
@@ -187,10 +187,12 @@ export class PackageLoader implements IPackageLoader {
     return this.requirements.resolutionStarted();
   }
 
+  /** `lacksUpdate`: others have yet to send the files of a newer release that it follows, or to be heard before it. */
   resolutionSettled(
     packageId: string,
-    { triedIds, lacksUpdate }: ResolutionOutcome,
+    triedIds: ReadonlySet<string>,
     token: number,
+    lacksUpdate = false,
   ): void {
     const isReleased = this.requirements.resolutionSettled(packageId, triedIds, token);
     if (isReleased) this.#board.endWaiting(packageId);

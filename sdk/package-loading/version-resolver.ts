@@ -58,20 +58,14 @@ export async function resolveDevicePackageVersion(
   const prefs = await readValidPackagePrefs(row, dataContext);
   const resolution = new Resolution(row, dataContext, loader, prefs, options);
   const result = await resolution.run();
-  loader.resolutionSettled(row.packageId, resolution, token);
+  const { triedIds, lacksUpdate } = resolution;
+  loader.resolutionSettled(row.packageId, triedIds, token, lacksUpdate);
   return result;
-}
-
-export interface ResolutionOutcome {
-  /** The versions that were tried. */
-  readonly triedIds: ReadonlySet<string>;
-  /** Others have yet to send the files of a newer release that it follows, or to be heard before it. */
-  readonly lacksUpdate: boolean;
 }
 
 const NO_VERSION = { version: '0.0.0' };
 
-class Resolution implements ResolutionOutcome {
+class Resolution {
   readonly triedIds = new Set<string>();
   lacksUpdate = false;
   readonly #row: Package;
