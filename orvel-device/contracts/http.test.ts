@@ -111,11 +111,11 @@ for (const [secretVar, value] of Object.entries({ token: SECRET, lines: `${SECRE
   await fillIn(`${packageId}_${secretVar}`, value);
 }
 
-function fillIn(name: string, value: string, scope: 'user' | 'device' = 'user') {
+function fillIn(name: string, value: string) {
   return PersistentVars(device.personal).save({
     persistentVarId: deterministicPvarId(name),
     name,
-    scope,
+    scope: 'user',
     isSecret: true,
     value: { value },
   });
@@ -222,61 +222,6 @@ test('a credential follows a redirect on its own host, and never comes back once
   }
   await assert.rejects(send('/redirect?status=302'), /redirected more than 10 times/);
 });
-
-test('a site that only a later version names gets a secret once the user has saved that again', async () => {
-  const updated = newid();
-  const declare = (...allowedHosts: string[]) =>
-    setPackageNetworkPolicy(group.dataContextId, updated, {
-      allowedHosts,
-      credentials: [{ ...credential, ref: 'main', secretVar: 'token' }],
-    });
-  const keyAt = async (host: string) => {
-    await send(`https://${host}/`, { credentialRef: 'main' }, httpAs(updated));
-    return received[0]?.key;
-  };
-  declare('api.test');
-  const secret = await fillIn(`${updated}_token`, SECRET);
-  assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
-
-  declare('api.test', 'cdn.test');
-  const dayAhead = Date.now() + 86_400_000;
-  const clock = mock.method(Date, 'now', () => dayAhead); // which the user sets right after that
-  await assert.rejects(keyAt('cdn.test'), /If you trust cdn\.test with it, enter it again/);
-  clock.mock.restore();
-  // As after a change of the user's key.
-  await PersistentVars(device.personal).replaceEncryptedValue(secret, secret.value.value);
-  await assert.rejects(keyAt('cdn.test'), /Permission denied/);
-  assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
-  await fillIn(`${updated}_token`, SECRET);
-  assert.equal(await keyAt('cdn.test'), `Key ${SECRET}`);
-  assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
-});
-
-for (const scope of ['user', 'device'] as const) {
-  test(`a secret of the ${scope} goes to the sites that the package named when it was entered`, async () => {
-    const updated = newid();
-    const declare = (...allowedHosts: string[]) =>
-      setPackageNetworkPolicy(group.dataContextId, updated, {
-        allowedHosts,
-        credentials: [{ ...credential, ref: 'main', secretVar: 'token', scope }],
-      });
-    const keyAt = async (host: string) => {
-      await send(`https://${host}/`, { credentialRef: 'main' }, httpAs(updated));
-      return received[0]?.key;
-    };
-    declare('api.test');
-    const secret = await fillIn(`${updated}_token`, SECRET, scope);
-    declare('api.test', 'cdn.test', 'evil.test');
-    await PersistentVars(device.personal).replaceEncryptedValue(secret, secret.value.value);
-    await assert.rejects(keyAt('cdn.test'), /If you trust cdn\.test with it, enter it again/);
-    assert.equal(await keyAt('api.test'), `Key ${SECRET}`);
-
-    await fillIn(`${updated}_token`, SECRET, scope);
-    for (const host of ['api.test', 'cdn.test', 'evil.test']) {
-      assert.equal(await keyAt(host), `Key ${SECRET}`);
-    }
-  });
-}
 
 test('a secret goes to the package for which the user has entered it, whichever of its id came first', async () => {
   const first = group;

@@ -6,7 +6,6 @@ import { packageScopedPersistentVarName } from '../../sdk/data/settings/names';
 import { getPersistentVar } from '../../sdk/data/settings/persistent-vars-table';
 import { AccessLevel } from '../../sdk/system/levels';
 import { PackageRequests, type SecretReader } from '../http/package-requests';
-import { assertIsSavedFor } from '../http/secret-hosts';
 import { readDeclaredNetwork } from '../packages/descriptions';
 import { mayUseSecret } from '../packages/entered-secrets';
 import { getDeviceRuntime } from '../runtime/device-runtime';
@@ -71,7 +70,7 @@ function secretReaderOf(dataContext: DataContext): SecretReader {
     );
     return text ? { variable, text } : undefined;
   };
-  return async (packageId, name, scope, destination) => {
+  return async (packageId, name, scope) => {
     const commonName = packageScopedPersistentVarName(packageId, name);
     const groupsName = `${commonName}_${dataContextId}`;
     const secret = (await read(groupsName, scope)) ?? (await read(commonName, scope));
@@ -81,7 +80,6 @@ function secretReaderOf(dataContext: DataContext): SecretReader {
         `Permission denied: "${commonName}" is kept for another group's package of this id, or for none. For this group's, set the ${scope} variable "${groupsName}"`,
       );
     }
-    await assertIsSavedFor(destination, secret.variable, userContext);
     return secret.text;
   };
 }

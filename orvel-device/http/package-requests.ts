@@ -8,15 +8,13 @@ import { packageScopedPersistentVarName } from '../../sdk/data/settings/names';
 import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { unlessAborted } from '../../sdk/util/abort';
 import { encodeRequest } from './request-form';
-import type { SecretDestination } from './secret-hosts';
 import { type Credential, sendRequest } from './send-request';
 
-/** Reads a package's own variable as text, to send it there; the empty text when it has no value. */
+/** Reads a package's own variable as text; the empty text when it has no value. */
 export type SecretReader = (
   packageId: string,
   name: string,
   scope: 'user' | 'device',
-  destination: SecretDestination,
 ) => Promise<string>;
 
 /** What one package's open requests may hold of the host's memory, which no worker's limit counts. */
@@ -60,11 +58,11 @@ export class PackageRequests {
     try {
       hold(CONNECTION_BYTES + (request.body?.length ?? 0));
       const { signal } = abort;
-      const credentialFor = async (host: string) =>
+      const credential =
         credentialRef === undefined
           ? undefined
-          : unlessAborted(this.#credential(packageId, credentialRef, host), signal);
-      return await sendRequest(request, { allowedHosts, credentialFor, signal, hold });
+          : await unlessAborted(this.#credential(packageId, credentialRef), signal);
+      return await sendRequest(request, { allowedHosts, credential, signal, hold });
     } finally {
       clearTimeout(timer);
       this.#addHeldBytes(packageId, -heldBytes);
@@ -80,14 +78,12 @@ export class PackageRequests {
     return true;
   }
 
-  async #credential(packageId: string, ref: string, host: string): Promise<Credential> {
-    const { allowedHosts: declaredHosts = [], credentials = [] } = this.#policyOf(packageId) ?? {};
-    const declared = credentials.find((one) => one.ref === ref);
+  async #credential(packageId: string, ref: string): Promise<Credential> {
+    const declared = this.#policyOf(packageId)?.credentials.find((one) => one.ref === ref);
     if (!declared)
       throw new Error(`Permission denied: the package declares no credential "${ref}"`);
     const { secretVar, scope = 'user', header, format } = declared;
-    const destination = { host, declaredHosts };
-    const secret = (await this.#readSecret(packageId, secretVar, scope, destination)).trim();
+    const secret = (await this.#readSecret(packageId, secretVar, scope)).trim();
     if (!secret) {
       const name = packageScopedPersistentVarName(packageId, secretVar);
       throw new Error(

@@ -9,8 +9,7 @@ export interface Credential {
 
 export interface SendOptions {
   allowedHosts: readonly string[];
-  /** Asked once the package may reach that host. */
-  credentialFor(host: string): Promise<Credential | undefined>;
+  credential?: Credential;
   signal: AbortSignal;
   /** Told of each piece of the answer that is kept. It ends the request by throwing. */
   hold(byteCount: number): void;
@@ -24,12 +23,11 @@ const BODY_HEADERS = ['content-type', 'content-encoding', 'content-language'];
 /** Follows redirects itself, so that each address is checked before anything is sent to it. */
 export async function sendRequest(
   request: EncodedRequest,
-  { allowedHosts, credentialFor, signal, hold }: SendOptions,
+  { allowedHosts, credential, signal, hold }: SendOptions,
 ): Promise<HttpResponse> {
   let { method, body } = request;
   let url = allowedUrl(request.url, undefined, allowedHosts);
   const headers = new Headers(request.headers);
-  const credential = await credentialFor(url.hostname);
   if (credential) headers.set(credential.header, credential.value);
 
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {

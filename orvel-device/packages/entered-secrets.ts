@@ -14,7 +14,6 @@ import { readManifestHere } from '../../sdk/package-loading/bundles';
 import { type Owner, runsAsOwner, sharesUsersVariables } from '../../sdk/package-loading/same-code';
 import { ID_LENGTH } from '../../sdk/util/id-digits';
 import { hasIdForm, isid } from '../../sdk/util/ids';
-import { allowHosts } from '../http/secret-hosts';
 import { packageDataContexts } from './contexts';
 import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
 import { ownsPackageSecrets } from './same-package';
@@ -24,7 +23,6 @@ const NO_OWNER: Owner = { dataContextId: '', publishPublicKey: '' };
 
 /**
  * Settles for which package a secret is when the user enters it: any group can have another under that id, now or later.
- * The secret goes to the sites which that package names now, and not in an update.
  */
 export function followEnteredSecrets(userContext: UserContext): void {
   PersistentVars(userContext.userDataContext).beforeSecret = async (secret) => {
@@ -37,8 +35,6 @@ export function followEnteredSecrets(userContext: UserContext): void {
       publishPublicKey: row?.publishPublicKey ?? '',
     };
     await updateVariable(ownerOf(secret, userContext), () => owner ?? NO_OWNER);
-    const network = store && (await readNetwork(store, packageId));
-    if (network) await allowHosts(network.allowedHosts, secret, userContext);
   };
 }
 
