@@ -59,10 +59,7 @@ test('only removed groups and orphans are purged, and a purged group can be rest
   const refusal = await storage.purgeRemovedGroups({ groupIds });
   assert.deepEqual([refusal.deleted, idsOf(refusal.refused)], [[], groupIds]);
   await assert.rejects(storage.purgeRemovedGroups({ groupIds: keptId as never }), /list of ids/);
-  const [onlyCopy] = (await storage.purgeRemovedGroups()).refused;
-  assert.match(onlyCopy!.reason, /may be the only copy/);
-  const named = await storage.purgeRemovedGroups({ groupIds: [removedId] });
-  assert.deepEqual(idsOf(named.deleted), [removedId]);
+  assert.deepEqual(idsOf((await storage.purgeRemovedGroups()).deleted), [removedId]);
   assert.deepEqual(idsOf((await storage.purgeRemovedGroups({ orphans: true })).deleted), [
     orphanId,
   ]);

@@ -7,11 +7,8 @@ import type {
 import { Groups } from '../../sdk/data/groups/groups';
 import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { errorMessage } from '../../sdk/util/errors';
-import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { nextTurn } from '../../sdk/util/timers';
 import { releaseFreeSpace } from '../store/compaction';
-import type { SyncPeer } from '../sync/types';
-import { isHeldByOthers } from './held-by-others';
 import type { OpenDatabases } from './open-databases';
 import {
   bringBackOwnProfile,
@@ -26,21 +23,13 @@ export class DatabaseStorage {
   readonly #userContext: UserContext;
   readonly #databases: OpenDatabases;
   readonly #files: DatabaseFiles;
-  readonly #connectedPeers: () => readonly SyncPeer[];
-  readonly #purges = new KeyedQueue<this>();
   #securing: Promise<void> | undefined;
   #isDisposed = false;
 
-  constructor(
-    userContext: UserContext,
-    databases: OpenDatabases,
-    files: DatabaseFiles,
-    connectedPeers: () => readonly SyncPeer[],
-  ) {
+  constructor(userContext: UserContext, databases: OpenDatabases, files: DatabaseFiles) {
     this.#userContext = userContext;
     this.#databases = databases;
     this.#files = files;
-    this.#connectedPeers = connectedPeers;
   }
 
   async list(): Promise<DatabaseUsage[]> {
@@ -78,13 +67,32 @@ export class DatabaseStorage {
     return vacuumed;
   }
 
-  /**
-   * Deletes the named stores, or those of all groups that the user has removed. One in use is refused, and so is
-   * what may be the only copy of a group that nobody has named.
-   */
-  purge(groupIds: readonly string[] | undefined, withOrphans: boolean): Promise<PurgeResult> {
-    // A second one at once would go on reading a file that the first has deleted.
-    return this.#purges.run(this, () => this.#purge(groupIds, withOrphans));
+  /** Deletes the named stores, or those of all groups that the user has removed. One in use is refused. */
+  async purge(groupIds: readonly string[] | undefined, withOrphans: boolean): Promise<PurgeResult> {
+    // An orphan may be a group that is about to be listed again. If that fails, nothing is deleted.
+    await this.secureGroups();
+    const usages = await this.#survey();
+    const idsOf = (wanted: DatabaseUsage['kind']) =>
+      usages.filter(({ kind }) => kind === wanted).map(({ dataContextId }) => dataContextId);
+    const wanted = new Set([
+      ...(groupIds ?? (await removedByUser(this.#userContext, idsOf('removed')))),
+      ...(withOrphans ? idsOf('orphan') : []),
+    ]);
+    const result: PurgeResult = { deleted: [], refused: [] };
+    for (const dataContextId of wanted) {
+      const usage = usages.find((one) => one.dataContextId === dataContextId);
+      try {
+        if (!usage) throw new Error('this device has no such database');
+        if (usage.kind === 'personal') throw new Error('it is the personal database');
+        if (usage.kind === 'group') throw new Error('the group has not been removed');
+        this.#databases.close(dataContextId);
+        this.#files.delete(dataContextId);
+        result.deleted.push(usage);
+      } catch (error) {
+        result.refused.push({ dataContextId, reason: errorMessage(error) });
+      }
+    }
+    return result;
   }
 
   /**
@@ -100,57 +108,6 @@ export class DatabaseStorage {
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     await this.#securing?.catch(() => {});
-  }
-
-  async #purge(
-    groupIds: readonly string[] | undefined,
-    withOrphans: boolean,
-  ): Promise<PurgeResult> {
-    // An orphan may be a group that is about to be listed again. If that fails, nothing is deleted.
-    await this.secureGroups();
-    const found = await this.#survey();
-    const idsOf = (wanted: DatabaseUsage['kind']) =>
-      found.filter(({ kind }) => kind === wanted).map(({ dataContextId }) => dataContextId);
-    const unnamed = groupIds ? [] : await removedByUser(this.#userContext, idsOf('removed'));
-    const wanted = new Set([...(groupIds ?? unnamed), ...(withOrphans ? idsOf('orphan') : [])]);
-    const result: PurgeResult = { deleted: [], refused: [] };
-    for (const dataContextId of wanted) {
-      try {
-        if (unnamed.includes(dataContextId)) await this.#assertHeldByOthers(dataContextId);
-        // Others may have taken minutes to answer, in which the user can have restored the group.
-        const usages = await this.#survey();
-        const usage = usages.find((one) => one.dataContextId === dataContextId);
-        if (!usage) throw new Error('this device has no such database');
-        if (usage.kind === 'personal') throw new Error('it is the personal database');
-        if (usage.kind === 'group') throw new Error('the group has not been removed');
-        this.#databases.close(dataContextId);
-        this.#files.delete(dataContextId);
-        result.deleted.push(usage);
-      } catch (error) {
-        result.refused.push({ dataContextId, reason: errorMessage(error) });
-      }
-    }
-    return result;
-  }
-
-  async #assertHeldByOthers(groupId: string): Promise<void> {
-    const peers = this.#connectedPeers().map((peer): SyncPeer => {
-      const call: SyncPeer['call'] = async (name, request) => {
-        const answer = await peer.call(name, request);
-        // Going on would open the store's file again.
-        if (this.#isDisposed) throw new Error('The databases are being closed');
-        return answer;
-      };
-      return { ...peer, call };
-    });
-    try {
-      if (await isHeldByOthers(this.#userContext, groupId, peers)) return;
-    } finally {
-      if (!this.#isOpen(groupId)) this.#databases.close(groupId);
-    }
-    throw new Error(
-      'it may be the only copy: no connected member has all of it. Name it in groupIds to delete it for good',
-    );
   }
 
   async #secureGroups(): Promise<void> {

@@ -96,9 +96,7 @@ export class DeviceRuntime {
     this.databaseFiles = databaseFiles;
     this.#databases = databases;
     this.#chunkStorage = chunkStorage;
-    this.storage = new DatabaseStorage(userContext, databases, databaseFiles, () =>
-      this.syncEngine.links.map(({ peer }) => peer),
-    );
+    this.storage = new DatabaseStorage(userContext, databases, databaseFiles);
     const { connectionManager, networkManager } = createNetwork({
       userContext,
       localDevice,

@@ -111,46 +111,7 @@ test('a clean-up deletes only what the user has removed or names', async (t) => 
   await again.call('removeGroup', kept);
   await end(again);
   const last = await startPeer(t, again);
-  assert.deepEqual(await purge(last), []); // nobody else has it
-  assert.deepEqual(await purge(last, { groupIds: [kept] }), ['Kept']);
-});
-
-test('a clean-up deletes a removed group only while a connected member has all of it', async (t) => {
-  const [ada, bob] = await Promise.all([
-    startPeer(t, { ...newUser(), isUnlisted: true }),
-    startPeer(t, { ...newUser(), isUnlisted: true }),
-  ]);
-  const groupId = await ada.call('createGroup', 'Team');
-  await admit(ada, groupId, bob, GroupMemberRole.Writer);
-  const { tools } = contractOn<StorageContract>(ada, getStorageContractDefinition());
-  const purge = async () => {
-    await ada.call('removeGroup', groupId);
-    const { deleted, refused } = await tools.purgeRemovedGroups();
-    return [deleted.map(({ name }) => name), refused.map(({ reason }) => reason)];
-  };
-  const stays = [
-    [],
-    [
-      'it may be the only copy: no connected member has all of it. Name it in groupIds to delete it for good',
-    ],
-  ];
-
-  await ada.call('saveMany', 20, groupId);
-  assert.deepEqual(await purge(), stays); // the member has yet to come
-  await ada.call('restoreGroup', groupId);
-  await bob.call('connect', ada.address);
-  await converged([ada, bob], 20, groupId);
-  await bob.call('disconnect', ada.deviceId);
-  await ada.call('saveMany', 1, groupId);
-  assert.deepEqual(await purge(), stays);
-  await bob.call('connect', ada.address);
-  assert.deepEqual(await purge(), stays); // they have met again, but the group was put away
-
-  await ada.call('restoreGroup', groupId);
-  await converged([ada, bob], 21, groupId);
-  assert.deepEqual(await purge(), [['Team'], []]);
-  await ada.call('restoreGroup', groupId);
-  await converged([ada, bob], 21, groupId);
+  assert.deepEqual(await purge(last), ['Kept']);
 });
 
 test('a device that has just fetched the groups of another can restore them with their keys', async (t) => {

@@ -65,7 +65,7 @@ function tools(): ContractTool[] {
     ),
     tool(
       'purgeRemovedGroups',
-      "Delete this device's files of removed groups (or the ones named) and of orphans. Permanent: a restored group can then only sync again from another member. One that no connected member has whole goes only if it is named.",
+      "Delete this device's files of removed groups (or the ones named) and of orphans. Permanent: a restored group can then only sync again from another member.",
       {
         inputs: [
           optional('groupIds', 'any', 'The removed groups or orphans to delete.'),
