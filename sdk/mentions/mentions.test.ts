@@ -41,7 +41,6 @@ test('a preview keeps only the words, and never half a character', () => {
   const cases: [string, string, number?][] = [
     ['# Plan\n- [x] ask [Ada \\[1\\]](orvel://user/a)\n2) <@user:Bo_B:>', 'Plan ask Ada [1] Bo B'],
     ['> **a** ![b](c.png) ~~c~~\n```ts\n`d` \\*\n```', 'a b c d *'],
-    ['*a* ***b c*** 2 * 3 * 4 5*6*7 \\*d\\*', 'a b c 2 * 3 * 4 5*6*7 *d*'],
     ['x'.repeat(300), `${'x'.repeat(279)}…`],
     ['ab 😀😀', 'ab…', 5],
   ];

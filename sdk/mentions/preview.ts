@@ -9,8 +9,6 @@ const LINK_OR_IMAGE = /!?\[([^\]]*)\]\([^)]*\)/g;
 const CODE_FENCE = /^\s*(?:```|~~~).*$/gm;
 const BLOCK_MARK = /^ {0,3}(?:#{1,6}\s+|> ?|[-*+]\s+(?:\[[ xX]\]\s+)?|\d+[.)]\s+)/gm;
 const INLINE_MARK = /\*\*|__|~~|`/g;
-/** Only in pairs around words: a lone star is one that somebody has typed. */
-const ITALICS = /(?<![\w\\])\*(?=\S)([^*\n]*[^\s*\\])\*(?!\w)/g;
 
 /** The words of a markdown text on one line, at most `max` characters long. */
 export function mentionPreviewText(text: string, max = MENTION_PREVIEW_MAX): string {
@@ -21,8 +19,7 @@ export function mentionPreviewText(text: string, max = MENTION_PREVIEW_MAX): str
     .replace(LINK_OR_IMAGE, '$1')
     .replace(CODE_FENCE, ' ')
     .replace(BLOCK_MARK, '')
-    .replace(INLINE_MARK, '')
-    .replace(ITALICS, '$1');
+    .replace(INLINE_MARK, '');
   const words = unescapeMentionLabel(unmarked).replace(/\s+/g, ' ').trim();
   return words.length > max ? `${cutText(words, max - 1).trimEnd()}…` : words;
 }

@@ -103,8 +103,43 @@ export class ToolCatalog implements PublishedTools {
       this.#validate(providerPackageId, registrations);
       await materialize(this.#rows, this, desired, providerPackageId, stored);
       for (const entry of metadata) await this.#describe(entry);
-      return this.#guard(new Map([[providerPackageId, registrations]]), desired, activate);
+      return this.guardActivation(new Map([[providerPackageId, registrations]]), activate, desired);
     });
+  }
+
+  /** Runs `activate` only while every catalog row of the providers' tools stands as expected. */
+  async guardActivation<Result>(
+    batchesByPackageId: ReadonlyMap<string, Registrations>,
+    activate: ActivateStep<Result>,
+    expected = [...batchesByPackageId.values()].flatMap((batch) => this.#desiredRows(batch)),
+  ): Promise<Result> {
+    const expectedById = new Map(expected.map((row) => [row.toolId, row]));
+    let failure: unknown;
+    const revalidate = () => {
+      this.#assertLive();
+      if (failure) throw failure;
+      for (const [packageId, batch] of batchesByPackageId) this.#validate(packageId, batch);
+    };
+    const subscription = this.#rows.table.dataChanged.subscribe(({ dataObject, op }) => {
+      const wanted = expectedById.get(dataObject.toolId);
+      try {
+        if (wanted) assertStands(wanted, op === 'delete' ? undefined : dataObject);
+      } catch (error) {
+        failure ??= error;
+      }
+    });
+    try {
+      const storedById = await this.#rows.read([...expectedById.keys()]);
+      for (const wanted of expected) {
+        const row = storedById.get(wanted.toolId);
+        // The window can be ahead of the host, which writes the rows and guards its own providers.
+        if (row || !isRemoteClient()) assertStands(wanted, row);
+      }
+      revalidate();
+      return await activate(revalidate);
+    } finally {
+      subscription.unsubscribe();
+    }
   }
 
   /** The registrations' own definitions, and those of the versions that they also implement. */
@@ -231,44 +266,10 @@ export class ToolCatalog implements PublishedTools {
       await materialize(this.#rows, this, desired, packageId, storedById);
       expected.push(...desired);
     }
-    await this.#guard(batches, expected, () => {
+    const replace = () => {
       for (const [packageId, batch] of batches) this.registry.replaceBatch(packageId, batch);
-    });
-  }
-
-  /** Runs `activate` only while every catalog row of the providers' tools stands as expected. */
-  async #guard<Result>(
-    batchesByPackageId: ReadonlyMap<string, Registrations>,
-    expected: readonly Tool[],
-    activate: ActivateStep<Result>,
-  ): Promise<Result> {
-    const expectedById = new Map(expected.map((row) => [row.toolId, row]));
-    let failure: unknown;
-    const revalidate = () => {
-      this.#assertLive();
-      if (failure) throw failure;
-      for (const [packageId, batch] of batchesByPackageId) this.#validate(packageId, batch);
     };
-    const subscription = this.#rows.table.dataChanged.subscribe(({ dataObject, op }) => {
-      const wanted = expectedById.get(dataObject.toolId);
-      try {
-        if (wanted) assertStands(wanted, op === 'delete' ? undefined : dataObject);
-      } catch (error) {
-        failure ??= error;
-      }
-    });
-    try {
-      const storedById = await this.#rows.read([...expectedById.keys()]);
-      for (const wanted of expected) {
-        const row = storedById.get(wanted.toolId);
-        // The window can be ahead of the host, which writes the rows and guards its own providers.
-        if (row || !isRemoteClient()) assertStands(wanted, row);
-      }
-      revalidate();
-      return await activate(revalidate);
-    } finally {
-      subscription.unsubscribe();
-    }
+    await this.guardActivation(batches, replace, expected);
   }
 
   async #describe({ detailedDescription, ...target }: ToolMetadata): Promise<void> {
