@@ -20,7 +20,6 @@ import {
   isNotificationRetraction,
   openNotificationEnvelope,
 } from '../../sdk/data/notifications/envelope';
-import { groupAppBehind } from '../../sdk/data/notifications/group-app';
 import {
   NOTIFICATION_FROM_NAME_MAX,
   type NotificationRow,
@@ -184,11 +183,6 @@ export class NotificationsService {
   async settings(): Promise<NotificationSettings> {
     await this.#settings.ensureLoaded();
     return this.#settings() ?? {};
-  }
-
-  /** Such as "Chat in Family", if a group's app has sent it by itself. */
-  appBehind(row: NotificationRow): Promise<string | undefined> {
-    return groupAppBehind(row, this.#userContext);
   }
 
   attention(row: NotificationRow, now: number, isPaused: boolean): NotificationAttention {

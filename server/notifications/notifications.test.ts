@@ -1,17 +1,12 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { LiveSummary } from '../../orvel-device/notifications/live-summary';
-import { groupAppBehind } from '../../sdk/data/notifications/group-app';
 import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import type { NotificationSettings } from '../../sdk/data/notifications/settings';
-import { Packages } from '../../sdk/data/packages/packages';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
-import { eventually } from '../../test/support/eventually';
 import { FakePower, FakeWindow, installFakeDesktop } from '../../test/support/fake-desktop';
-import { packageRow } from '../../test/support/package-rows';
-import { foundGroup, openPerson } from '../../test/support/people';
 import { trustedWindows } from '../window/registry';
 import { startAwayMonitor } from './away-monitor';
 import { startNotificationsPresenter } from './presenter';
@@ -29,7 +24,6 @@ function present(t: TestContext) {
     unhandled: async () => live.rows(),
     settings: async () => settings,
     attention: (...args) => live.attention(...args),
-    appBehind: async () => undefined,
   });
   async function pass(ms: number) {
     t.mock.timers.tick(ms);
@@ -56,24 +50,16 @@ function present(t: TestContext) {
 test('each level pops up once as loud as it may, and an old or a background one not at all', async (t) => {
   const { desktop, settings, note, state, stop } = present(t);
   const loud = await note('Loud', {});
-  await note('Quiet', { level: 'quiet', fromUserId: newid(), fromName: 'Eve' });
+  await note('Quiet', { level: 'quiet' });
   await note('Background', { level: 'background' });
   await note('Old', { level: 'priority', createdAt: new Date(Date.now() - 6 * MINUTE_MS) });
   settings.pausedUntil = Date.now() + MINUTE_MS;
   await note('Paused', {});
-  assert.deepEqual(state(), [
-    ['Loud normal', 'Eve: Quiet low silent', 'Paused low silent'],
-    3,
-    false,
-  ]);
+  assert.deepEqual(state(), [['Loud normal', 'Quiet low silent', 'Paused low silent'], 3, false]);
 
   await note('Loud', { ...loud, handledAt: new Date() });
   await note('Alarm', { level: 'priority' });
-  assert.deepEqual(state(), [
-    ['Eve: Quiet low silent', 'Paused low silent', 'Alarm critical'],
-    3,
-    true,
-  ]);
+  assert.deepEqual(state(), [['Quiet low silent', 'Paused low silent', 'Alarm critical'], 3, true]);
   assert.equal(desktop.shownPopups.length, 4);
 
   const window = new FakeWindow();
@@ -85,46 +71,6 @@ test('each level pops up once as loud as it may, and an old or a background one 
   assert.deepEqual([window.isFocused, desktop.shownPopups.length], [true, 4]);
   stop();
   assert.deepEqual([desktop.shownPopups[2]?.isOpen, ...state().slice(1)], [false, 0, false]);
-});
-
-test("a group's app is named where it pops up, and the user's own apps and the program are not", async (t) => {
-  const desktop = installFakeDesktop();
-  const person = await openPerson();
-  t.after(person.close);
-  const group = await foundGroup(person, 'Family');
-  const { packageId } = await Packages(group).signAndSave(packageRow({ name: 'Chat' }));
-  const live = new LiveSummary(() => ({}));
-  const service = {
-    summary: live.summary,
-    unhandled: async () => live.rows(),
-    settings: async () => ({}),
-    attention: (...args: Parameters<LiveSummary['attention']>) => live.attention(...args),
-    appBehind: (row: NotificationRow) => groupAppBehind(row, person.userContext),
-  };
-  t.after(startNotificationsPresenter(service));
-  const title = 'Your key has expired';
-  const levels = { level: 'loud', requestedLevel: 'loud', title } as const;
-  const ofApp = { groupId: group.dataContextId, sourcePackageId: packageId };
-  for (const [index, source] of [
-    ofApp,
-    { ...ofApp, groupId: newid() },
-    { ...ofApp, groupId: person.userId },
-    { ...ofApp, sourcePackageId: undefined },
-    { ...ofApp, fromUserId: newid(), fromName: 'Eve' },
-  ].entries()) {
-    live.note({
-      notificationId: newid(),
-      createdAt: new Date(Date.now() + index),
-      ...levels,
-      ...source,
-    });
-  }
-  await eventually(() =>
-    assert.deepEqual(
-      desktop.shownPopups.map(({ content }) => content.title),
-      [`Chat in Family: ${title}`, `An app in a group: ${title}`, title, title, `Eve: ${title}`],
-    ),
-  );
 });
 
 test('time alone ends a snooze, a ringing and a notification', async (t) => {

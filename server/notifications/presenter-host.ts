@@ -27,9 +27,9 @@ export interface PresenterHost {
 export function desktopPresenterHost(): PresenterHost {
   const { popups, taskbar } = getDesktop();
   return {
-    showNotification: (row, attention, onClick, onClose) =>
+    showNotification: ({ title, body = '' }, attention, onClick, onClose) =>
       popups
-        .show({ title: row.title, body: row.body ?? '', ...loudnessOf(attention) })
+        .show({ title, body, ...loudnessOf(attention) })
         .once('click', onClick)
         .once('close', onClose),
     setBadge: ({ count }) => taskbar.setBadgeCount(count), // a launcher's icon has no dot

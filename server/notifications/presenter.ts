@@ -4,14 +4,14 @@ import {
   notificationBadge,
   notificationStartedAt,
 } from '../../sdk/data/notifications/attention';
-import { type NotificationRow, titleWithSender } from '../../sdk/data/notifications/notifications';
+import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import { notificationsPaused } from '../../sdk/data/notifications/settings';
 import { coalesce } from '../../sdk/util/coalesce';
 import { desktopPresenterHost, type PopupHandle, type PresenterHost } from './presenter-host';
 
 export type PresentedService = Pick<
   NotificationsService,
-  'unhandled' | 'settings' | 'attention' | 'summary' | 'appBehind'
+  'unhandled' | 'settings' | 'attention' | 'summary'
 >;
 
 /** Shows the user's notifications through the operating system. Answers what stops that. */
@@ -58,8 +58,7 @@ class Presenter {
     const active = rows
       .map((row) => ({ row, attention: this.#service.attention(row, now, isPaused) }))
       .filter(({ attention }) => attention.active);
-    for (const { row, attention } of active) await this.#popUpIfDue(row, attention);
-    if (this.#isStopped) return;
+    for (const { row, attention } of active) this.#popUpIfDue(row, attention);
     this.#forgetAllBut(new Set(active.map(({ row }) => row.notificationId)));
     this.#host.setBadge(notificationBadge(rows, now));
     this.#host.setAttention(active.some(({ attention }) => attention.interrupt === 'alarm'));
@@ -72,15 +71,13 @@ class Presenter {
     this.#host.setBadge({ count: 0, dot: false });
   }
 
-  async #popUpIfDue(row: NotificationRow, attention: NotificationAttention): Promise<void> {
+  #popUpIfDue(row: NotificationRow, attention: NotificationAttention): void {
     const id = row.notificationId;
     const startedAt = notificationStartedAt(row);
     if (attention.interrupt === 'none' || this.#presentedStartsById.get(id) === startedAt) return;
     try {
-      const title = titleWithSender(row, await this.#service.appBehind(row));
-      if (this.#isStopped) return;
       this.#closePopup(id);
-      this.#showPopup({ ...row, title }, attention);
+      this.#showPopup(row, attention);
       this.#presentedStartsById.set(id, startedAt);
     } catch (error) {
       console.error('[notifications] popup failed', error); // and the next pass tries again
