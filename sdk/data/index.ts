@@ -16,6 +16,7 @@ export * from './notifications/attention';
 export * from './notifications/envelope';
 export * from './notifications/notifications';
 export * from './notifications/settings';
+export { isPackageRowAdminSigned } from './packages/approval';
 export * from './packages/author';
 export * from './packages/author-signing';
 export * from './packages/copy';
