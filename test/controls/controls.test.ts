@@ -166,8 +166,6 @@ test('a question has the keyboard for itself, and the next one waits for its ans
   await keyboard.down('Enter'); // it is still held
   await keyboard.up('Enter');
   await expectBox('Question', 'One?');
-  const focused = `document.activeElement.textContent`;
-  assert.equal(await asking.evaluate(focused), 'Cancel'); // so a stray Enter deletes nothing
   await asking.getByRole('button', { name: 'OK' }).hover();
   await asking.mouse.down({ clickCount: 2 }); // the second click of a double-click that has brought it up
   await asking.mouse.up({ clickCount: 2 });

@@ -5,9 +5,9 @@ import { isRepeatedClick } from './repeated-click';
 
 let latest: Promise<unknown> = Promise.resolve();
 
-/** Like `window.confirm`: whether the person has chosen OK. A stray Enter chooses Cancel, which loses nothing. */
+/** Like `window.confirm`: whether the person has chosen OK. */
 export async function ask(question: string): Promise<boolean> {
-  return (await showInTurn('Question', question, ['OK'], 'Cancel')) === 'OK';
+  return (await choose(question, ['OK'])) === 'OK';
 }
 
 /** The answer that the person has chosen, the last one by Enter. None after Cancel or Escape. */
@@ -37,9 +37,8 @@ function showInTurn<Answer extends string>(
   kind: 'Question' | 'Message',
   text: string,
   answers: readonly Answer[],
-  byEnter: string | undefined = answers.at(-1),
 ): Promise<Answer | undefined> {
-  const answer = latest.then(() => show(kind, text, answers, byEnter));
+  const answer = latest.then(() => show(kind, text, answers));
   latest = answer.catch(() => {});
   return answer;
 }
@@ -48,7 +47,6 @@ function show<Answer extends string>(
   kind: 'Question' | 'Message',
   text: string,
   answers: readonly Answer[],
-  byEnter?: string,
 ): Promise<Answer | undefined> {
   const dialog = document.createElement('dialog');
   dialog.className = 'orvel-apps-dialog orvel-message-box';
@@ -72,8 +70,8 @@ function show<Answer extends string>(
     const labels = kind === 'Question' ? ['Cancel', ...answers] : answers;
     for (const label of labels) {
       const button = document.createElement('button');
-      button.autofocus = label === byEnter;
-      button.className = label === labels.at(-1) ? 'btn btn-primary' : 'btn orvel-apps-ghost';
+      button.autofocus = label === labels.at(-1);
+      button.className = button.autofocus ? 'btn btn-primary' : 'btn orvel-apps-ghost';
       button.textContent = label;
       button.addEventListener('click', (event) => {
         if (!isRepeatedClick(event)) end(answers.find((answer) => answer === label));
