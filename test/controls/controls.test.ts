@@ -74,8 +74,6 @@ test('inputs write their observables, a tooltip opens, and a trust level is stor
   await find('button', 'Trusted').first().click();
   await find('button', 'Self (full remote contract access)').click();
   await expectTold(50, 100);
-  await expectEqual(() => dialogs.length, 1);
-  assert.match(dialogs[0]!, /^Give the same access as you have\?/);
 });
 
 test('tabs keep their panes, render a lazy one late, and open on the route’s or the last used one', async () => {

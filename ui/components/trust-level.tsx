@@ -4,7 +4,6 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { getUserTrustLevel, setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { TrustLevel } from '../../sdk/system/levels';
 import { alertingFailure } from '../base/alerting-failure';
-import { ask } from '../base/message-boxes';
 import { Badge, type Tone } from './badge';
 import { LoadingIndicator } from './loading-indicator';
 
@@ -55,9 +54,6 @@ const LADDER: readonly Step[] = [
     pickerText: 'Self (full remote contract access)',
   },
 ];
-/** The entry lies beside "Trusted", and what somebody has read meanwhile cannot be taken back. */
-const SELF_QUESTION =
-  'Give the same access as you have? With it, everything of yours can be read and changed, on all your devices.';
 const BELOW_LADDER: StepLook = { color: 'secondary', icon: 'bi-shield', text: 'Unknown' };
 
 export function TrustLevelBadge({ level }: { level: number }) {
@@ -100,8 +96,6 @@ export function TrustLevelDropdown({
   if (!shown) return <LoadingIndicator />;
 
   const choose = async (level: TrustLevel) => {
-    const isWidest = level === TrustLevel.Self && shown.level < level;
-    if (isWidest && !(await ask(SELF_QUESTION))) return;
     const failure = 'Could not set the trust level';
     const save = () => setUserTrustLevel(shown.userId, level, shown.store);
     if (!(await alertingFailure(failure, save, `${failure}:`))) return;
