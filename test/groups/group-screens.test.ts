@@ -205,29 +205,12 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await eventually(async () => assert.equal(await icon.inputValue(), 'bi-star'));
   await ann.goTo('identity/groups');
   await ann.see(/^old$/);
-  await openGroup(ann, 'Members');
-  await ann.page.getByPlaceholder('Search contacts…').fill('bob'); // which nobody would miss
-  await ann.link('Back to groups').click();
-  await ann.see('Shared spaces, membership, and access');
   await openGroup(ann, 'Info');
   await ann.field('Name:').fill('Chamber choir');
   await ann.goTo('console-logs');
   await ann.button('Identity').click();
-  const ways = [
-    () => ann.link('Back to groups').click(),
-    () => ann.button('People').click(),
-    () => ann.link('Add person').click(),
-    () => ann.page.evaluate('history.go(-3)'), // to the list of groups
-    () => ann.page.evaluate(`OrvelUI.goToTabPath('identity/activity')`), // as a notification does
-  ];
-  for (const leave of ways) {
-    const question = await dialogOf(ann, leave, 'Cancel');
-    assert.match(question, /Leave the page all the same\?$/);
-  }
 
-  await bob.field('Description').fill('Sings_on (Mondays)'); // as what is dictated: no `input` follows
-  const closing = await dialogOf(bob, () => bob.page.keyboard.press('Control+w'), 'Cancel');
-  assert.match(closing, /^What you have typed and not saved will be lost/);
+  await bob.field('Description').fill('Sings_on (Mondays)');
   await icon.fill('bi-music-note-beamed');
   await bob.button('Save Changes').click();
   await eventually(async () => {
@@ -327,50 +310,6 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   ]);
   await openGroup(ann, 'Files');
   await ann.see(/^51 files/);
-});
-
-test('whoever is typing in a group that is removed, here or on another device, can have it back, with the text', async () => {
-  async function removeAt(person: Person): Promise<void> {
-    await openGroup(person, 'Info');
-    await dialogOf(person, () => person.button('Remove group').click());
-  }
-  await laptop.button(/^Current group/).click();
-  await laptop.reloadBy(() => laptop.button('Chamber choir').click());
-  await openGroup(laptop, 'Info');
-  await laptop.field('Description').fill('Sings on Sundays');
-  await removeAt(ann);
-  await find(laptop, 'alertdialog', 'Message').press('Escape'); // which decides nothing
-  await laptop.see(/^Chamber choir has been removed/);
-  await laptop.page.screenshot({ path: '.screenshots/group-removed-elsewhere.png' });
-  await answerMessageBox(laptop.page, 'Restore');
-  await laptop.button('Remove group').waitFor(); // until then, a save would ask about the removal too
-  await laptop.button('Save Changes').click();
-  await ann.button('Groups').click();
-  await ann.see('Sings on Sundays');
-
-  await laptop.goTo('settings');
-  await laptop.field('Display name').fill('Ann of the choir');
-  await removeAt(laptop);
-  assert.match(await answerMessageBox(laptop.page, 'Restore'), /^Chamber choir has been removed/);
-  await laptop.goTo('settings');
-  assert.equal(await laptop.field('Display name').inputValue(), 'Ann of the choir');
-
-  await removeAt(ann);
-  await laptop.reloadBy(() => answerMessageBox(laptop.page, 'Leave'));
-  await laptop.button('Current group: Personal').waitFor();
-  await laptop.goTo('identity/groups');
-  await laptop.page.getByText('Removed groups (1)').click();
-  await laptop.button('Restore').click();
-  await ann.button('Groups').click();
-  await ann.see('Sings on Sundays');
-
-  await openGroup(laptop, 'Info');
-  await laptop.field('Description').fill('Sings on Fridays');
-  await removeAt(ann);
-  await laptop.see(/^This group is removed/);
-  const question = await dialogOf(laptop, () => laptop.button('Save Changes').click());
-  assert.match(question, /Restore it, and save what you have typed\?$/);
-  await ann.see('Sings on Fridays');
 });
 
 test("another Admin's names and icon neither cover nor widen the window", async () => {

@@ -18,15 +18,6 @@ export function choose<Answer extends string>(
   return showInTurn('Question', question, answers);
 }
 
-/** For what cannot stay as it is: without a Cancel, and Escape only brings it up again. */
-export async function decide<Answer extends string>(
-  question: string,
-  answers: readonly Answer[],
-): Promise<Answer> {
-  const answer = await showInTurn('Message', question, answers);
-  return answer ?? decide(question, answers);
-}
-
 /** Like `window.alert`: it ends when the person has closed the box. */
 export async function tell(message: string): Promise<void> {
   await showInTurn('Message', message, ['OK']);

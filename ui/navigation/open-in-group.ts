@@ -29,9 +29,11 @@ export async function openInGroup(path: string, groupId: string): Promise<boolea
   } else if (activeStoreId(userContext) === groupId) {
     goToTabPath(path);
   } else if (isMember) {
-    const pending = JSON.stringify({ userId, groupId, path });
-    window.sessionStorage.setItem(PENDING_NAVIGATION_KEY, pending);
-    if (!(await switchGroup(userContext, groupId))) takePendingNavigation();
+    window.sessionStorage.setItem(
+      PENDING_NAVIGATION_KEY,
+      JSON.stringify({ userId, groupId, path }),
+    );
+    switchGroup(userContext, groupId);
   } else {
     return false;
   }

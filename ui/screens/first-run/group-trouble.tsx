@@ -19,7 +19,7 @@ export function GroupTrouble({ text }: { text: string }) {
   const [[groupId, name] = []] = [...useGroupNames()].filter(([id]) => text.includes(id));
   const openPersonal = () => {
     const userContext = peekUserContext();
-    if (userContext) void switchGroup(userContext, userContext.userId);
+    if (userContext) switchGroup(userContext, userContext.userId);
   };
   return (
     <StartTrouble

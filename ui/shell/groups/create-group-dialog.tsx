@@ -48,7 +48,7 @@ function Dialog() {
         name: checkedGroupName(name),
       });
       // Also when the dialog was closed meanwhile.
-      await switchGroup(await getUserContext(), groupId);
+      switchGroup(await getUserContext(), groupId);
       close();
     } catch (failure) {
       console.error('Failed to create group:', failure);

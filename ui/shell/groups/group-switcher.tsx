@@ -39,7 +39,7 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
       isActive={choice === active}
       onClick={() => {
         close();
-        void switchGroup(userContext, choice.groupId);
+        switchGroup(userContext, choice.groupId);
       }}
     >
       <GroupIcon name={choice.iconClassName} />
