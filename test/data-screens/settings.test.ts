@@ -111,12 +111,7 @@ test('an update on the feed shows in the settings and in the network popover', a
   );
   await app.button('Check now').click();
   await app.see('Version 99.0.0 is ready to install');
-  await openTab('User');
-  await app.field('Display name').fill('Ada Byron');
-  await openTab('Updates');
-  declineNextQuestion();
-  await app.button('Update & restart').click();
-  await untilBoxes(/typed and not saved will be lost/);
+  await app.button('Update & restart').waitFor();
   await reviewScreen(app.page, 'settings-updates');
 
   await app.button(/^Network .*; Version 99\.0\.0 is ready to install$/).click();

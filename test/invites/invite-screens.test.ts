@@ -291,17 +291,11 @@ test("a contact's name is saved, their key is not, and deleting them ends their 
   assert.match(await answerMessageBox(ann.page), /^Save failed: Key change is not confirmed/);
 
   await ann.button('People').click();
-  assert.match(await answerMessageBox(ann.page), /^What you have typed and not saved will be lost/);
   await ann.link(/^Dee/).click();
   await ann.field('Name').fill('Dee Dee');
   assert.equal(await ann.field('Contact').inputValue(), 'Dee Dee');
-  // Before the host has answered the save, of which nobody needs asking.
-  await ann.page.evaluate(`{
-    const find = (text) => [...document.querySelectorAll('a, button')]
-      .find((control) => control.textContent.includes(text) && control.checkVisibility());
-    find('Save Changes').click();
-    setTimeout(() => find('Back to people').click());
-  }`);
+  await ann.button('Save Changes').click();
+  await ann.link('Back to people').click();
   await ann.link(/^Dee Dee/).waitFor();
 
   await deletePerson(ann, /^Bob Baker/);

@@ -4,7 +4,6 @@ import { after, test } from 'node:test';
 import { startApp } from '../support/app';
 import { eventually } from '../support/eventually';
 import { contactInviteFrom } from '../support/invite-tokens';
-import { answerMessageBox } from '../support/message-boxes';
 import { chooseTheme, reviewScreen } from '../support/page-checks';
 
 const app = await startApp();
@@ -241,35 +240,6 @@ test('a person creates a group by keyboard and lands in it', async () => {
   );
 });
 
-test('a tab, a group or a layout is not left with a text that nobody has saved, unless the person agrees', async () => {
-  await app.goTo('settings');
-  await app.field('Display name').fill('Ada King');
-  await press('Control+w');
-  const question = 'What you have typed and not saved will be lost.';
-  assert.equal(
-    await answerMessageBox(app.page, 'Cancel'),
-    `${question} Close the tab all the same?`,
-  );
-  await runFromPalette('full-screen layout');
-  assert.equal(
-    await answerMessageBox(app.page, 'Cancel'),
-    `${question} Change the layout all the same?`,
-  );
-  await app.button('Current group: Engine Room').click();
-  await app.button('Personal').click();
-  await reviewScreen(app.page, 'unsaved-text', { widths: [1280] });
-  assert.equal(
-    await answerMessageBox(app.page, 'Cancel'),
-    `${question} Switch the group all the same?`,
-  );
-  assert.equal(await app.field('Display name').inputValue(), 'Ada King');
-
-  await app.button('Save').click();
-  await eventually(async () => assert.ok(await app.button('Save').isDisabled()));
-  await app.button('Close Settings').click();
-  await untilTabs('Apps*');
-});
-
 test("each group's tabs and route, the layout and the console outlive a switch and a restart", async () => {
   await app.goTo('settings');
   await app.goTo('variables?of=group');
@@ -295,15 +265,7 @@ test('the full-screen layout shows one screen at a time, and switches groups too
   await reviewScreen(app.page, 'layout-picker');
   await app.button(/^Full-screen/).click();
   await app.page.getByRole('heading', { name: 'Settings' }).waitFor();
-  await app.page.getByRole('tab', { name: 'User' }).click();
-  await app.field('Display name').fill('Ada Lovelace');
   await runFromPalette('tools');
-  await app.button('Apps').click();
-  await runFromPalette('settings');
-  assert.equal(await app.field('Display name').inputValue(), 'Ada Lovelace');
-  await app.button('Save').click();
-  await eventually(async () => assert.ok(await app.button('Save').isDisabled()));
-  await press('Control+w');
   await app.until('OrvelUI.activeTabs().map(({ title }) => title)', [
     'Apps',
     'Console Logs',

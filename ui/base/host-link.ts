@@ -2,7 +2,6 @@ import { observable } from '../../sdk/events/observable';
 import { sleep } from '../../sdk/util/timers';
 import { HostLink } from '../../shared/host-link';
 import { installUIBridge } from './bridge/ui-bridge';
-import { noteCall } from './typed-text';
 
 /** What the link needs of the page's `desktopAPI`. */
 interface Bridge {
@@ -22,7 +21,6 @@ async function connect(): Promise<void> {
   const link = new HostLink({
     port: await bridge.getPort(),
     getToken: () => bridge.getClientToken(),
-    onCall: noteCall,
   });
   link.connected.subscribe((isConnected) => {
     if (isConnected) console.log('connected');

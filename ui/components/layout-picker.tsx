@@ -1,9 +1,5 @@
 import { useObservable } from '../base/hooks/use-observable';
-import {
-  chooseRootLayout,
-  LAYOUT_CHOICES,
-  selectedRootLayoutId,
-} from '../shell-state/layout-choice';
+import { LAYOUT_CHOICES, selectedRootLayoutId, setRootLayout } from '../shell-state/layout-choice';
 import { ChoiceMenu } from './choice-menu';
 
 export function LayoutPicker() {
@@ -14,7 +10,7 @@ export function LayoutPicker() {
       text={`Layout: ${name}`}
       choices={LAYOUT_CHOICES}
       chosenId={chosenId}
-      onChoose={chooseRootLayout}
+      onChoose={setRootLayout}
     />
   );
 }

@@ -1,6 +1,5 @@
 import { inviteTokenFromUrl } from './invite-capture';
 import { mainContentPath } from './main-content-path';
-import { leaveScreenFor } from './navigate';
 import { IDENTITY_DEVICES_PATH, IDENTITY_PAIR_PATH } from './routes/identity-routes';
 import { _mainContentPath } from './tabs/tab-state';
 
@@ -23,7 +22,7 @@ export function initializeHashNavigation(): void {
     try {
       // An invite has been taken out of the fragment by now, and the gap does not mean "home".
       const isRoute = !inviteTokenFromUrl(newURL);
-      if (isRoute && !isFragmentAt(mainContentPath())) void leaveScreenFor(fragment());
+      if (isRoute && !isFragmentAt(mainContentPath())) mainContentPath(fragment());
     } finally {
       isFollowingFragment = false;
     }

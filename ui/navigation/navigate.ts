@@ -1,10 +1,15 @@
-import { isTypedTextLeft, mayLoseTypedText } from '../base/typed-text';
-import { type AppReference, findRouteOwner, isSameApp, rootOf } from './apps/route-owner';
-import { SYSTEM_APPS_PACKAGE_ID, systemPackage } from './apps/system-apps';
+import {
+  type AppReference,
+  determineAppFromPath,
+  findRouteOwner,
+  isSameApp,
+  rootOf,
+} from './apps/route-owner';
+import { SYSTEM_APPS_PACKAGE_ID } from './apps/system-apps';
 import { canonicalizeRoute } from './routes/canonical-route';
-import { parseRoute, splitRoute } from './routes/parse-route';
+import { parseRoute } from './routes/parse-route';
 import { isLauncher, launcherApp, type Tab } from './tabs/tab';
-import { isInTab, openNewTab, showInTab } from './tabs/tab-actions';
+import { openNewTab, showInTab } from './tabs/tab-actions';
 import { activeTabId, activeTabs, getActiveTab } from './tabs/tab-state';
 
 export interface NavigateOptions {
@@ -12,32 +17,19 @@ export interface NavigateOptions {
   preserveSectionOnAppRoot?: boolean;
 }
 
-/** For a route that no app owns. */
-const NO_APP: AppReference = {
-  navItem: { name: 'New Tab', navigationPath: '', iconClassName: 'bi-question-circle' },
-  package: systemPackage,
-};
-
 /** Shows a route in the tab of the app that owns it, and opens that tab if there is none. */
-export function navigateTo(route: string, options: NavigateOptions = {}): void {
-  const { path, owner, tab, keepsSection } = findDestination(route, options);
-  if (!owner) console.warn(`No app found for path: ${path}`);
+export function navigateTo(
+  route: string,
+  { preserveSectionOnAppRoot }: NavigateOptions = {},
+): void {
+  const path = canonicalizeRoute(route);
+  const owner = path ? determineAppFromPath(path) : undefined;
+  const tab = owner && findTabOf(owner);
   if (!path) showLauncher();
-  else if (!tab) openApp(owner ?? NO_APP, path);
-  else if (keepsSection) activeTabId(tab.tabId);
+  else if (!owner) showUnowned(path);
+  else if (!tab) openApp(owner, path);
+  else if (preserveSectionOnAppRoot && isRootOf(owner, route)) activeTabId(tab.tabId);
   else showInTab(tab, path);
-}
-
-/** For a person, who may have typed something on the screen that the route's would take the place of. */
-export async function leaveScreenFor(route: string, options: NavigateOptions = {}): Promise<void> {
-  const { path, tab, keepsSection } = findDestination(route, options);
-  // A query only changes what a screen shows.
-  const isReplaced = tab && !keepsSection && splitRoute(path)[0] !== splitRoute(tab.path)[0];
-  if (isReplaced && isTypedTextLeft(isInTab(tab.tabId))) {
-    activeTabId(tab.tabId); // so that they see what the question is about
-    if (!(await mayLoseTypedText('Leave the page', isInTab(tab.tabId)))) return;
-  }
-  navigateTo(route, options);
 }
 
 /**
@@ -48,21 +40,11 @@ export async function leaveScreenFor(route: string, options: NavigateOptions = {
  * goToTabPath('identity/people'); // that very section
  */
 export function goToTabPath(route: string): void {
-  void leaveScreenFor(route, { preserveSectionOnAppRoot: true });
+  navigateTo(route, { preserveSectionOnAppRoot: true });
 }
 
-function findDestination(route: string, { preserveSectionOnAppRoot }: NavigateOptions) {
-  const path = canonicalizeRoute(route);
-  const owner = findRouteOwner(path);
-  const keepsSection = preserveSectionOnAppRoot && owner && isRootOf(owner, route);
-  return { path, owner, tab: findTabOf(owner), keepsSection };
-}
-
-/** A route of no app takes the place of a built-in screen. */
-function findTabOf(app: AppReference | undefined): Tab | undefined {
-  const active = getActiveTab();
-  if (!app) return active?.packageId === SYSTEM_APPS_PACKAGE_ID ? active : undefined;
-  return [active, ...activeTabs()].find(
+function findTabOf(app: AppReference): Tab | undefined {
+  return [getActiveTab(), ...activeTabs()].find(
     (tab) => tab && !isLauncher(tab) && isSameApp(app, findRouteOwner(tab.path)),
   );
 }
@@ -75,6 +57,13 @@ function isRootOf(app: AppReference, route: string): boolean {
 function showLauncher(): void {
   const tabs = activeTabs();
   activeTabId((tabs.find(isLauncher) ?? tabs[0] ?? launcherApp).tabId);
+}
+
+function showUnowned(path: string): void {
+  const active = getActiveTab();
+  const packageId = SYSTEM_APPS_PACKAGE_ID;
+  if (active?.packageId === packageId) showInTab(active, path);
+  else openNewTab({ packageId, path, title: 'New Tab', iconClassName: 'bi-question-circle' });
 }
 
 function openApp({ navItem, package: { packageId } }: AppReference, path: string): void {

@@ -1,10 +1,9 @@
 import { goToTabPath } from '../navigation/navigate';
 import {
-  askAndCloseTab,
+  closeCurrentTab,
   switchToNextTab,
   switchToPreviousTab,
 } from '../navigation/tabs/tab-actions';
-import { activeTabId } from '../navigation/tabs/tab-state';
 import { PRIMARY_MODIFIER } from './command-keys';
 import { afterClosingPalette, type PaletteCommand, registerCommand } from './commands';
 
@@ -25,7 +24,7 @@ const COMMANDS: PaletteCommand[] = [
     shortcut: `${PRIMARY_MODIFIER}+W`,
     iconClassName: 'bi-x',
     category: 'Tabs',
-    action: () => void askAndCloseTab(activeTabId()),
+    action: () => setTimeout(closeCurrentTab),
   },
   {
     id: 'next-tab',

@@ -65,7 +65,7 @@ export function toggleCommandPalette(): void {
 export function afterClosingPalette(action: () => void): () => void {
   return () => {
     closeCommandPalette();
-    setTimeout(action); // what was typed there must be gone too
+    action();
   };
 }
 

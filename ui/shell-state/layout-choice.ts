@@ -1,5 +1,4 @@
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
-import { mayLoseTypedText } from '../base/typed-text';
 import { afterClosingPalette, registerCommand } from './commands';
 import { variableWriter } from './variable-writer';
 
@@ -38,12 +37,6 @@ export function setRootLayout(id: string): void {
   changeLayout(() => id);
 }
 
-/** For a person, who may have typed something: another layout builds all screens anew. */
-export async function chooseRootLayout(id: string): Promise<void> {
-  if (id === selectedRootLayoutId()) return;
-  if (await mayLoseTypedText('Change the layout')) setRootLayout(id);
-}
-
 export function registerLayoutCommands(): void {
   for (const { id, name, description, iconClassName } of LAYOUT_CHOICES) {
     registerCommand({
@@ -52,7 +45,7 @@ export function registerLayoutCommands(): void {
       description,
       iconClassName,
       category: 'View',
-      action: afterClosingPalette(() => void chooseRootLayout(id)),
+      action: afterClosingPalette(() => setRootLayout(id)),
     });
   }
 }

@@ -1,4 +1,3 @@
-import { listenForTyping } from '../base/typed-text';
 import { registerInternalOrvelUI } from '../navigation/routes/registry';
 import { listenForPopupClicks } from '../screens/notifications/open-notification';
 import { PriorityAlert } from '../screens/notifications/priority-alert';
@@ -19,5 +18,4 @@ export function installShell(): void {
   for (const screen of ROUTED_SCREENS) registerInternalOrvelUI(screen);
   registerGlobalOverlay('system-notifications-priority', PriorityAlert);
   listenForPopupClicks();
-  listenForTyping();
 }

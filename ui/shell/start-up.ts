@@ -5,7 +5,7 @@ import { colorModeLoaded } from '../base/color-mode';
 import { loadGlobals } from '../navigation/globals';
 import { initializeHashNavigation } from '../navigation/hash-navigation';
 import { inviteCaptured, peekPendingInvite } from '../navigation/invite-capture';
-import { leaveScreenFor } from '../navigation/navigate';
+import { mainContentPath } from '../navigation/main-content-path';
 import { resumeGroupNavigation } from '../navigation/open-in-group';
 import { loadAllRoutes } from '../navigation/packages/routes-bundles';
 import { IDENTITY_ACCEPT_PATH } from '../navigation/routes/identity-routes';
@@ -35,5 +35,5 @@ export async function startUp(userId: string): Promise<void> {
 }
 
 function showPendingInvite(): void {
-  if (peekPendingInvite()) void leaveScreenFor(IDENTITY_ACCEPT_PATH);
+  if (peekPendingInvite()) mainContentPath(IDENTITY_ACCEPT_PATH);
 }

@@ -16,6 +16,13 @@ export const launcherNavItem: AppNav = {
   iconClassName: 'bi-grid-3x3-gap',
 };
 
+/** `findRouteOwner`, with a warning when there is none. */
+export function determineAppFromPath(route?: string): AppReference | undefined {
+  const owner = findRouteOwner(route);
+  if (!owner) console.warn(`No app found for path: ${parseRoute(route).pathname.toLowerCase()}`);
+  return owner;
+}
+
 export function findRouteOwner(route?: string): AppReference | undefined {
   const [first, packageId, ...rest] = parseRoute(route).pathname.toLowerCase().split('/');
   if (!first) return { navItem: launcherNavItem, package: systemPackage };

@@ -1,6 +1,5 @@
 import { newid } from '../../../sdk/util/ids';
 import { cutText } from '../../../sdk/util/text';
-import { isTypedTextLeft, mayLoseTypedText } from '../../base/typed-text';
 import { isLauncher, launcherApp, type Tab } from './tab';
 import {
   activeTabId,
@@ -17,7 +16,7 @@ const TITLE_MAX_LENGTH = 200;
 
 let isSingleTabMode = false;
 
-/** While it is on, a new tab takes the place of the active one, unless that holds what somebody has typed. */
+/** While it is on, a new tab takes the place of the active one. */
 export function setSingleTabMode(isOn: boolean): void {
   isSingleTabMode = isOn;
 }
@@ -32,8 +31,7 @@ export function openNewTab(details: Omit<Tab, 'tabId'>, force = false): void {
   }
   const tab = { ...details, tabId: newid() };
   const active = getActiveTab();
-  const isReplaced = isSingleTabMode && active && !isLauncher(active);
-  if (isReplaced && !isTypedTextLeft(isInTab(active.tabId))) {
+  if (isSingleTabMode && active && !isLauncher(active)) {
     initializedTabs.delete(active.tabId);
     activeTabs(tabs.with(tabs.indexOf(active), tab));
   } else {
@@ -51,7 +49,7 @@ export function showInTab(tab: Tab, path: string): void {
 }
 
 /** The launcher stays. The place of the active tab goes to its right neighbour, else its left. */
-function closeTab(tabId: string): void {
+export function closeTab(tabId: string): void {
   const index = activeTabs().findIndex((tab) => tab.tabId === tabId && !isLauncher(tab));
   if (index < 0) return;
   const remaining = activeTabs().toSpliced(index, 1);
@@ -59,15 +57,6 @@ function closeTab(tabId: string): void {
   initializedTabs.delete(tabId);
   if (activeTabId() === tabId)
     activeTabId((remaining[index] ?? remaining.at(-1) ?? launcherApp).tabId);
-}
-
-/** For a person, who may have typed something there. */
-export async function askAndCloseTab(tabId: string): Promise<void> {
-  if (await mayLoseTypedText('Close the tab', isInTab(tabId))) closeTab(tabId);
-}
-
-export function isInTab(tabId: string): (element: Element) => boolean {
-  return (element) => element.closest<HTMLElement>('[data-tab-id]')?.dataset.tabId === tabId;
 }
 
 export function closeCurrentTab(): void {

@@ -1,7 +1,6 @@
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import { useAction } from '../../base/hooks/use-action';
 import { plainFailure } from '../../base/plain-failure';
-import { mayLoseTypedText } from '../../base/typed-text';
 import {
   APP_UPDATE_ICON_CLASS,
   appUpdatesContract,
@@ -23,19 +22,13 @@ export function UpdateAndRestartButton({
 }: UpdateAndRestartButtonProps) {
   const { error, run } = useAction();
   const isRestarting = isAppRestarting(status);
-
-  async function restart(): Promise<void> {
-    if (!(await mayLoseTypedText('Restart'))) return;
-    run(() => appUpdatesContract.tools.installUpdateAndRestart());
-  }
-
   return (
     <div>
       <button
         type="button"
         className={className}
         disabled={isRestarting || !status.canRestart}
-        onClick={restart}
+        onClick={() => run(() => appUpdatesContract.tools.installUpdateAndRestart())}
       >
         <Icon name={APP_UPDATE_ICON_CLASS} className="me-2" />
         {isRestarting ? describeAppUpdateStatus(status) : restartLabel(status)}

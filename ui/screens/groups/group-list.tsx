@@ -15,7 +15,6 @@ import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { SectionHeading } from '../../components/section-heading';
 import { mainContentPath } from '../../navigation/main-content-path';
-import { leaveScreenFor } from '../../navigation/navigate';
 import {
   IDENTITY_GROUP_NEW_PATH,
   IDENTITY_GROUPS_PATH,
@@ -49,8 +48,7 @@ export function GroupList({ creating = false }: { creating?: boolean }) {
     setSearchText('');
     creation.run(async () => {
       const { groupId } = await createGroupWithPackages({ name });
-      // Its apps take a while to install, in which they may have begun to type elsewhere.
-      void leaveScreenFor(`${IDENTITY_GROUPS_PATH}/${groupId}`);
+      mainContentPath(`${IDENTITY_GROUPS_PATH}/${groupId}`);
     });
   }
 

@@ -10,14 +10,14 @@ import { PALETTE_SHORTCUT_TEXT } from '../../shell-state/command-keys';
 import { openCommandPalette } from '../../shell-state/commands';
 import { GroupSwitcher } from '../groups/group-switcher';
 import { NotificationBell } from '../notification-bell';
-import { TabPanes } from '../tabs/tab-content';
+import { TabPane } from '../tabs/tab-content';
 import { ShownTitle } from '../tabs/tab-parts';
 import { useTabs } from '../tabs/use-tabs';
 
 /** One screen at a time: an app that is opened takes the place of the one on show. */
 export function FullScreenLayout() {
   const [isWide] = useObservable(isDesktop);
-  const { tabs, shown } = useTabs();
+  const { shown } = useTabs();
   useEffect(() => {
     setSingleTabMode(true);
     return () => setSingleTabMode(false);
@@ -53,7 +53,9 @@ export function FullScreenLayout() {
           </button>
         </div>
       </header>
-      <TabPanes tabs={tabs} shown={shown} isMobile={!isWide} />
+      <main className="orvel-fill">
+        <TabPane key={shown.tabId} tab={shown} isMobile={!isWide} isActive />
+      </main>
     </div>
   );
 }

@@ -14,7 +14,6 @@ import { FailureCard, RetryButton } from '../routing/error-cards';
 import { MissingScreen } from '../routing/missing-screen';
 import { Router } from '../routing/system-router';
 import { UIRouter } from '../routing/ui-router';
-import type { OpenTabs } from './use-tabs';
 
 export interface TabContentProps {
   tab: Tab;
@@ -30,21 +29,11 @@ export interface TabErrorBoundaryProps {
   children?: ReactNode;
 }
 
-export function TabPanes({ tabs, shown, isMobile }: OpenTabs & { isMobile: boolean }) {
-  return (
-    <main className="orvel-fill">
-      {(tabs.includes(shown) ? tabs : [...tabs, shown]).map((tab) => (
-        <TabPane key={tab.tabId} tab={tab} isMobile={isMobile} isActive={tab === shown} />
-      ))}
-    </main>
-  );
-}
-
 /** One tab's place in the shell. While it is hidden, its screen stays as it was. */
-function TabPane(props: TabContentProps) {
+export function TabPane(props: TabContentProps) {
   const { tab, isActive } = props;
   return (
-    <div data-tab-id={tab.tabId} className="orvel-tab-pane" hidden={!isActive}>
+    <div className="orvel-tab-pane" hidden={!isActive}>
       <TabErrorBoundary tabTitle={tab.title} tabId={tab.tabId} path={tab.path}>
         <TabContent {...props} />
       </TabErrorBoundary>

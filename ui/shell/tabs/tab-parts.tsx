@@ -1,6 +1,6 @@
 import { glyphOf, Icon } from '../../components/icon';
 import { isLauncher, launcherApp, type Tab } from '../../navigation/tabs/tab';
-import { askAndCloseTab } from '../../navigation/tabs/tab-actions';
+import { closeTab } from '../../navigation/tabs/tab-actions';
 
 export function TabLabel({ tab }: { tab: Tab }) {
   return (
@@ -26,7 +26,7 @@ export function CloseTabButton({ tab }: { tab: Tab }) {
       type="button"
       className="orvel-tab-close"
       aria-label={`Close ${tab.title}`}
-      onClick={() => void askAndCloseTab(tab.tabId)}
+      onClick={() => closeTab(tab.tabId)}
     >
       <Icon name="bi-x" />
     </button>

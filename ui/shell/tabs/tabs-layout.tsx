@@ -2,7 +2,7 @@ import { APP_SHELL_HEIGHT } from '../../base/app-shell-height';
 import { useObservable } from '../../base/hooks/use-observable';
 import { isDesktop } from '../../base/window-size';
 import { PhoneBar } from './phone-bar';
-import { TabPanes } from './tab-content';
+import { TabPane } from './tab-content';
 import { TabStrip } from './tab-strip';
 import { useTabs } from './use-tabs';
 
@@ -16,7 +16,11 @@ export function TabsLayoutInternal({ fillContainer }: { fillContainer?: boolean 
       style={{ height: fillContainer ? '100%' : APP_SHELL_HEIGHT }}
     >
       {isWide ? <TabStrip tabs={tabs} shown={shown} /> : <PhoneBar tabs={tabs} shown={shown} />}
-      <TabPanes tabs={tabs} shown={shown} isMobile={!isWide} />
+      <main className="orvel-fill">
+        {(tabs.includes(shown) ? tabs : [...tabs, shown]).map((tab) => (
+          <TabPane key={tab.tabId} tab={tab} isMobile={!isWide} isActive={tab === shown} />
+        ))}
+      </main>
     </div>
   );
 }

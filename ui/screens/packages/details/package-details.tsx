@@ -2,7 +2,6 @@ import { type Package, Packages } from '../../../../sdk/data/packages/packages';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { ask, tell } from '../../../base/message-boxes';
-import { mayLoseTypedText } from '../../../base/typed-text';
 import { packagesContract } from '../../../clients/packages';
 import { BackLink } from '../../../components/back-link';
 import { ErrorAlert } from '../../../components/error-alert';
@@ -99,9 +98,8 @@ function notListed(things: string) {
 }
 
 /** Ends with a new page, so that nothing of the old bundles is left. */
-async function reloadPackage(packageId: string): Promise<void> {
-  if (!(await mayLoseTypedText('Reload the window'))) return;
-  await alertingFailure('Reload failed', async () => {
+function reloadPackage(packageId: string): Promise<boolean> {
+  return alertingFailure('Reload failed', async () => {
     const { warning } = await packagesContract.tools.reloadPackage({ packageId });
     if (warning) await tell(warning);
     window.location.reload();
