@@ -26,8 +26,6 @@ export interface HostLinkOptions {
    * default the transport becomes the one over which this process reaches the host's contracts.
    */
   registerTransport?(transport: IContractTransport): () => void;
-  /** Hears of each call what it takes to the host. */
-  onCall?(args: readonly unknown[], answer: Promise<unknown>): void;
   /** Hears of every attempt that fails, with "unauthorized" for a refused token. */
   onConnectError?(error: Error): void;
 }
@@ -86,12 +84,8 @@ export class HostLink {
     if (this.#presentedToken !== this.#admittedToken) notifyHostRestarted();
     this.#admittedToken = this.#presentedToken;
     const { registerTransport = registerHostContractTransport } = this.#options;
-    const transport = socketIoContractTransport(this.#socket);
-    this.#unregisterTransport = registerTransport({
-      ...transport,
-      emit: (channel, ...args) => this.#reported(args, transport.emit(channel, ...args)),
-    });
-    bindCallTable(rpcServerCalls, (name, args) => this.#reported(args, this.#callHost(name, args)));
+    this.#unregisterTransport = registerTransport(socketIoContractTransport(this.#socket));
+    bindCallTable(rpcServerCalls, (name, args) => this.#callHost(name, args));
     this.#connected(true);
     notifyClientConnected();
   }
@@ -110,11 +104,6 @@ export class HostLink {
       this.#retryTimer = setTimeout(() => this.#socket.connect(), RETRY_AFTER_REFUSAL_MS);
     }
     this.#options.onConnectError?.(error);
-  }
-
-  #reported(args: readonly unknown[], answer: Promise<unknown>): Promise<unknown> {
-    this.#options.onCall?.(args, answer);
-    return answer;
   }
 
   /** Fails with a bare text, not an error object: screens show it as it is. */

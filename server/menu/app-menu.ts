@@ -1,8 +1,7 @@
-import { withTimeout } from '../../sdk/util/timers';
 import { installCliCommand, isCliInstalled } from '../cli-installer/installer';
 import type { CredentialStore } from '../credentials/credential-store';
 import { getDesktop } from '../desktop/current';
-import type { CommandItem, DesktopWindow, Menu, MenuItem, MenuRole } from '../desktop/types';
+import type { CommandItem, Menu, MenuItem, MenuRole } from '../desktop/types';
 import { copySecretKey, copyUserId, logout } from './account-actions';
 import { toggleMenuBar } from './appearance';
 import { confirm } from './boxes';
@@ -13,8 +12,6 @@ export interface AppMenuServices {
   isDbAccessEnabled(): boolean;
   setDbAccessEnabled(isEnabled: boolean): void;
 }
-
-const PAGE_ANSWER_WAIT_MS = 1000;
 
 export function setupAppMenu(services: AppMenuServices): void {
   const { app, menu } = getDesktop();
@@ -46,25 +43,8 @@ function fileItems(services: AppMenuServices, isMac: boolean): MenuItem[] {
     'separator',
     { label: 'Logout', click: () => logout(credentialStore) },
     'separator',
-    {
-      label: 'Quit',
-      shortcut: isMac ? 'Cmd+Q' : 'Ctrl+Q',
-      click: (_item, window) => quit(window),
-    },
+    { label: 'Quit', shortcut: isMac ? 'Cmd+Q' : 'Ctrl+Q', click: () => getDesktop().app.quit() },
   ];
-}
-
-/** The page is asked what it says to its own end. One that hangs must keep nobody from quitting. */
-async function quit(window: DesktopWindow): Promise<void> {
-  const ending = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`;
-  const answer = withTimeout(window.run(ending), PAGE_ANSWER_WAIT_MS, 'The page does not answer');
-  const losesText = (await answer.catch(() => true)) === false;
-  const question = {
-    title: 'Quit Orvel',
-    message: 'Quit all the same?',
-    detail: 'What you have typed and not saved will be lost.',
-  };
-  if (!losesText || (await confirm('Quit', question))) getDesktop().app.quit();
 }
 
 function editMenu(): Menu {

@@ -2,11 +2,7 @@ import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { after, test } from 'node:test';
 import { promisify } from 'node:util';
-import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
-import { getHostShellContractDefinition } from '../../sdk/contracts/system/host-shell';
-import type { HostShellContract } from '../../sdk/contracts/system/host-shell-shape';
 import { startApp } from '../support/app';
-import { openCommandLine } from '../support/command-line';
 import { eventually } from '../support/eventually';
 import { startDisplay } from '../support/private-desktop';
 
@@ -63,36 +59,4 @@ test('nor over an open list of choices or a question of the browser, where the p
   await isAsked;
   await xdotool('key', ...closing, 'Escape');
   await app.until('answer', false);
-});
-
-test('neither a key nor the menu takes away what somebody has typed and not saved, but a program may', async () => {
-  await app.goTo('settings');
-  const name = app.field('Display name');
-  await name.focus();
-  await xdotool('type', ' King');
-  const closeByMenu = async () => {
-    for (const label of ['Window', 'Close']) await app.host.call('click', label);
-  };
-  for (const end of [() => xdotool('key', 'ctrl+r'), closeByMenu]) {
-    const asking = app.page.waitForEvent('dialog');
-    await end();
-    const question = await asking;
-    assert.equal(question.type(), 'beforeunload');
-    await question.dismiss();
-  }
-  await xdotool('key', 'ctrl+q');
-  const isAsked = async () => (await app.host.call('names')).includes('Quit all the same?');
-  await eventually(async () => assert.ok(await isAsked()));
-  await app.page.screenshot({ path: '.screenshots/quit-question.png' });
-  await app.host.call('click', 'Cancel');
-  assert.equal(await name.inputValue(), 'Ada Lovelace King');
-
-  app.page.on('dialog', () => {}); // or the test's own tool would answer it
-  const { transport } = await openCommandLine(app.host.home);
-  const shell = createContractConsumer<HostShellContract>(
-    getHostShellContractDefinition(),
-    transport,
-  );
-  await app.reloadBy(() => shell.tools.reloadUI());
-  await eventually(async () => assert.equal(await name.inputValue(), 'Ada Lovelace'));
 });

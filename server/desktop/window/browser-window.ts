@@ -87,7 +87,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   async reload({ ignoreCache = false } = {}): Promise<void> {
     if (this.#hasStopped) await this.load();
-    else await this.#page.reload({ ignoreCache });
+    else await this.#page.session.send('Page.reload', { ignoreCache });
   }
 
   async run(script: string): Promise<unknown> {

@@ -43,7 +43,6 @@ export class LockedPage extends EventEmitter<PageEvents> {
   readonly #worldsById = new Map<number, PageWorld>();
   #ownWorld?: PageWorld;
   #showsOwnPage = false;
-  #isReloadedByProgram = false;
   #state: 'empty' | 'loading' | 'loaded' | 'crashed' | 'ended' = 'empty';
 
   static async prepare(browser: Browser, path: string): Promise<LockedPage> {
@@ -89,12 +88,6 @@ export class LockedPage extends EventEmitter<PageEvents> {
     if (errorText) throw new Error(`The window could not load ${this.#path}: ${errorText}`);
   }
 
-  /** For a program, which nobody may keep waiting: what somebody has typed is lost unasked. */
-  async reload(options: { ignoreCache: boolean }): Promise<void> {
-    this.#isReloadedByProgram = true;
-    await this.session.send('Page.reload', options);
-  }
-
   /** A page's top frame has the id of the page itself. */
   #isTopFrame(frameId: string | undefined): boolean {
     return frameId === this.browser.windowTargetId;
@@ -102,11 +95,6 @@ export class LockedPage extends EventEmitter<PageEvents> {
 
   #followDocuments(): void {
     const { session } = this;
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
-      const isUnseen = this.#isReloadedByProgram || process.env.ORVEL_HEADLESS === 'true';
-      if (type !== 'beforeunload' || !isUnseen) return;
-      session.tell('Page.handleJavaScriptDialog', { accept: true });
-    });
     session.on('Fetch.requestPaused', (paused) => {
       if (!this.#isTopFrame(paused.frameId)) {
         session.tell('Fetch.continueRequest', { requestId: paused.requestId });
@@ -126,7 +114,6 @@ export class LockedPage extends EventEmitter<PageEvents> {
   }
 
   #onNewDocument({ url, unreachableUrl }: Protocol.Page.Frame): void {
-    this.#isReloadedByProgram = false;
     const wasOwnPage = this.#showsOwnPage;
     this.#showsOwnPage = isAddressOf(this.#path, url);
     if (this.#showsOwnPage) {

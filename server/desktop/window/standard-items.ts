@@ -49,7 +49,8 @@ export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
   zoom: { label: 'Zoom', act: (page) => toggleWindowState(page, 'maximized') },
   close: {
     label: 'Close',
-    act: async ({ session }) => session.tell('Page.close'), // the page may have unsaved text
+    act: ({ browser }) =>
+      browser.pipe.root.send('Target.closeTarget', { targetId: browser.windowTargetId }),
   },
 };
 
