@@ -8,7 +8,7 @@ import { reviewScreen } from '../support/page-checks';
 import { admit, newUser, startPeer } from '../support/peers';
 import { startScreens } from './fixture';
 
-const { app, openTab, untilBoxes, enterNewGroup, declineNextQuestion } = await startScreens();
+const { app, openTab, untilBoxes, enterNewGroup } = await startScreens();
 const save = app.button('Save Changes');
 const search = app.field('Search across apps, tools, types, and people...');
 
@@ -132,10 +132,6 @@ test('a variable keeps its text to the letter, and a secret reaches only the cli
   assert.equal((await stored('api_key')).value.value, 'another');
   await isSecret.check();
   await saveChanges();
-  declineNextQuestion();
-  await app.button('Toggle Dropdown').click();
-  await app.button('Delete').click();
-  await untilBoxes(/nobody can make it again\.$/);
 });
 
 test('variables are parted by who made them, a name is taken once, and only texts are edited', async () => {

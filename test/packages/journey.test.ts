@@ -227,10 +227,7 @@ test('a Writer can neither add, rename nor remove an app, and is told so', async
   assert.match(await bensBoxes.next(), /^Save failed: Only an admin/);
   await ben.button('Toggle Dropdown').click();
   await ben.button('Uninstall').click();
-  assert.match(
-    await bensBoxes.next(),
-    /^Are you sure you want to uninstall this\? .* for every device in /,
-  );
+  assert.equal(await bensBoxes.next(), 'Are you sure you want to uninstall this?');
   assert.match(
     await bensBoxes.next(),
     /^Uninstall failed: You have no role in this group that allows it/,

@@ -23,8 +23,6 @@ export interface SaveButtonProps<T extends Row> {
   /** Runs in place of the record's own delete. */
   onDelete?(): unknown;
   deleteLabel?: string;
-  /** What the question before a delete says of its consequences. */
-  deleteNote?: string;
   addActions?: readonly MenuEntry[];
   /** Leaves out "Discard Changes" and the delete entry. */
   noBuiltInActions?: boolean;
@@ -87,7 +85,7 @@ function menuEntries<T extends Row>(props: SaveButtonProps<T>, isDirty: boolean)
   }
   if (entries.length > 0) entries.push(<hr className="dropdown-divider" />);
   const label = props.deleteLabel || 'Delete';
-  const onClick = () => deleteRecord(label, onDelete, props.deleteNote);
+  const onClick = () => deleteRecord(label, onDelete);
   return [...entries, { label, className: 'text-danger', onClick }];
 }
 
@@ -122,9 +120,8 @@ async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> 
   });
 }
 
-async function deleteRecord(label: string, remove: () => unknown, note = ''): Promise<void> {
-  const question = `Are you sure you want to ${label.toLowerCase()} this? ${note}`;
-  if (!(await ask(question.trim()))) return;
+async function deleteRecord(label: string, remove: () => unknown): Promise<void> {
+  if (!(await ask(`Are you sure you want to ${label.toLowerCase()} this?`))) return;
   const route = mainContentPath();
   if (!(await alertingFailure(`${label} failed`, remove))) return;
   const isStillHere = mainContentPath() === route;

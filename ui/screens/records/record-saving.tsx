@@ -11,15 +11,9 @@ export interface RecordSaveButtonProps<T extends Row> {
   doc: EditableDoc<T>;
   /** Refuses a save by failing. */
   check?(row: T): Promise<void>;
-  /** What the question before a delete says of the record itself. */
-  deleteNote?: string;
 }
 
-export function RecordSaveButton<T extends Row>({
-  doc,
-  check,
-  deleteNote = '',
-}: RecordSaveButtonProps<T>) {
+export function RecordSaveButton<T extends Row>({ doc, check }: RecordSaveButtonProps<T>) {
   async function save(): Promise<void> {
     await assertMayWrite(doc.table);
     await check?.(doc.toJS());
@@ -29,15 +23,7 @@ export function RecordSaveButton<T extends Row>({
     await assertMayWrite(doc.table);
     await doc.delete();
   }
-  const groupNote = doc.table.groupId ? 'It goes for every member of the group.' : '';
-  return (
-    <SaveButton
-      doc={doc}
-      onClick={save}
-      onDelete={remove}
-      deleteNote={`${deleteNote} ${groupNote}`.trim()}
-    />
-  );
+  return <SaveButton doc={doc} onClick={save} onDelete={remove} />;
 }
 
 /** A document over the stored row, if there is one. */

@@ -19,8 +19,6 @@ import { openDoc, RecordSaveButton } from '../records/record-saving';
 import { VariableValue } from './variable-value';
 
 const NAME_HINT = 'Variable name';
-/** Such as the key with which a package's releases are signed. */
-const SECRET_NOTE = 'Its value is kept nowhere else, and nobody can make it again.';
 const SCOPE_CHOICES = [
   { id: 'device', name: 'Device' },
   { id: 'user', name: 'User' },
@@ -41,7 +39,6 @@ export function VariableDetails({ persistentVarId }: { persistentVarId: string }
 }
 
 function VariableEditor({ doc }: { doc: EditableDoc<PersistentVarRow> }) {
-  const [isSecret] = useObservable(doc.qs.isSecret);
   const info = (
     <div className="vstack gap-3 p-1">
       <NameField name={doc.qs.name} hint={NAME_HINT} />
@@ -61,11 +58,7 @@ function VariableEditor({ doc }: { doc: EditableDoc<PersistentVarRow> }) {
   return (
     <>
       <RecordHeader icon={getIconClassName(doc.table)} name={doc.qs.name} hint={NAME_HINT}>
-        <RecordSaveButton
-          doc={doc}
-          check={checkScope}
-          deleteNote={isSecret ? SECRET_NOTE : undefined}
-        />
+        <RecordSaveButton doc={doc} check={checkScope} />
       </RecordHeader>
       <Tabs tabs={[{ name: 'Info', content: <ScreenTabBody>{info}</ScreenTabBody> }]} />
     </>

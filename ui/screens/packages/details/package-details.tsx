@@ -12,7 +12,6 @@ import { PackageRuntimeStatus } from '../../../components/package-runtime-status
 import { SaveButton } from '../../../components/save-button';
 import { Tabs } from '../../../components/tabs';
 import { useTabTitle } from '../../../navigation/tabs/use-tab-title';
-import { useCurrentGroupName } from '../../apps/use-current-group-name';
 import { LocalFolderGrantsPanel } from '../local-folder-grants-panel';
 import { PackageInfo } from './package-info';
 import { PackageVersionsList } from './package-versions-list';
@@ -49,7 +48,6 @@ export function PackageDetails({ packageId }: { packageId: string }) {
 function PackagePage({ pkg }: { pkg: Package }) {
   const { packageId } = pkg;
   const doc = usePackageDraft(pkg);
-  const groupName = useCurrentGroupName();
   useTabTitle(pkg.name || 'Package');
 
   return (
@@ -68,7 +66,6 @@ function PackagePage({ pkg }: { pkg: Package }) {
             ...(pkg.remoteRepo ? [] : [{ label: 'Make Remote ', onClick: () => makeRemote(pkg) }]),
           ]}
           deleteLabel="Uninstall"
-          deleteNote={`It is removed for every device in ${groupName}. You can install it again from Get apps.`}
           onDelete={() => packagesContract.tools.uninstallPackage({ packageId })}
         />
       </div>
