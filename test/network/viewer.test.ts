@@ -158,17 +158,11 @@ test('the network viewer, on two real hosts', async (t) => {
     const changedId = await host.call('writeOldNote', 'ours');
     await host.call('writeBrokenNote', undefined, changedId);
     await buttonIn(page, 'Refresh').click();
-    assert.match(
-      await clickAndAnswer(buttonIn(rowOf(changedId), "Keep this device's version")),
-      /^Put this device's version of .* on every device\? What others have changed in it will be lost/,
-    );
+    await buttonIn(rowOf(changedId), "Keep this device's version").click();
     await rowOf(changedId).waitFor({ state: 'detached' });
 
     await clickAndAnswer(buttonIn(cedar!, 'Delete everywhere'), 'Cancel');
-    assert.match(
-      await clickAndAnswer(buttonIn(apple!, "Keep this device's version")),
-      new RegExp(`^Delete Labels_\\w+/${theirs[0]} on every device`),
-    );
+    await buttonIn(apple!, "Keep this device's version").click();
     assert.match(
       await clickAndAnswer(buttonIn(birch!, 'Delete everywhere')),
       new RegExp(`^Delete Labels_\\w+/${theirs[1]} on every device`),
@@ -239,7 +233,7 @@ test('the network viewer, on two real hosts', async (t) => {
     );
     await app.button('Connect').waitFor();
     await reviewScreen(page, 'network-disconnected');
-    assert.match(await clickAndAnswer(app.button('Forget this device')), /It stays signed in/);
+    await app.button('Forget this device').click();
     await app.see('No known disconnected devices');
   });
 });

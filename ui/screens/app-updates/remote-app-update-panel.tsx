@@ -113,8 +113,7 @@ function blockReasonOf(status: AppUpdateStatus): string | undefined {
 }
 
 function restartQuestion(status: AppUpdateStatus, name: string): string {
-  const question = hasAppUpdate(status)
+  return hasAppUpdate(status)
     ? `Update ${name} to ${getAppUpdateVersion(status)} and restart it?`
     : `Restart ${name}? It will check for an update first.`;
-  return `${question} What has been typed there and not saved will be lost.`;
 }

@@ -13,7 +13,6 @@ import { ErrorAlert } from '../../components/error-alert';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
 import { RemoteAppUpdatePanel } from '../app-updates/remote-app-update-panel';
-import { forgetQuestion } from '../network/network-actions';
 import { type DeviceEntry, lastSeenOf } from './device-list';
 
 export function DeviceDetail(entry: DeviceEntry) {
@@ -46,7 +45,7 @@ export function DeviceDetail(entry: DeviceEntry) {
           <button
             type="button"
             className="btn btn-outline-danger"
-            onClick={async () => (await ask(forgetQuestion(device))) && forgetting.run()}
+            onClick={async () => (await ask(`Forget ${name || deviceId}?`)) && forgetting.run()}
           >
             Forget
           </button>

@@ -94,7 +94,7 @@ function WelcomeForm({
     >
       <FirstRunCard
         heading={HEADING}
-        lead="Let's personalize your experience. You can change these anytime in Settings, and under Identity → Devices."
+        lead="Let's personalize your experience. You can change these anytime in Settings."
         error={error}
         colorMode={colorMode}
       >

@@ -9,7 +9,7 @@ export interface DisconnectedDevicesProps {
   devices: readonly DisconnectedDevice[];
   isConnecting(deviceId: string): boolean;
   onConnect(deviceId: string): unknown;
-  onForget(device: DisconnectedDevice): unknown;
+  onForget(deviceId: string): unknown;
 }
 
 const COLUMNS: Column<DisconnectedDevice>[] = [
@@ -25,21 +25,21 @@ export function DisconnectedDevices(props: DisconnectedDevicesProps) {
   const { devices, isConnecting, onConnect, onForget } = props;
   const actions: Column<DisconnectedDevice> = {
     title: 'Actions',
-    cell: (device) => (
+    cell: ({ deviceId }) => (
       <div className="d-flex gap-1">
         <ActionButton
-          label={isConnecting(device.deviceId) ? 'Connecting...' : 'Connect'}
+          label={isConnecting(deviceId) ? 'Connecting...' : 'Connect'}
           icon="bi-plug"
           title="Connect to device"
-          isBusy={isConnecting(device.deviceId)}
-          onClick={() => onConnect(device.deviceId)}
+          isBusy={isConnecting(deviceId)}
+          onClick={() => onConnect(deviceId)}
         />
         <ActionButton
           label="Forget this device"
           icon="bi-trash"
           look="btn-outline-danger"
           isIconOnly
-          onClick={() => onForget(device)}
+          onClick={() => onForget(deviceId)}
         />
       </div>
     ),

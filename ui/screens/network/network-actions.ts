@@ -1,6 +1,5 @@
 // What the viewer's buttons do. Each tells the user of a refusal, and answers whether it succeeded.
 import type {
-  DisconnectedDevice,
   NetworkControlResult,
   NetworkControlTools,
 } from '../../../sdk/contracts/system/network-shape';
@@ -32,21 +31,11 @@ export function connectToDevice(deviceId: string): Promise<boolean> {
   });
 }
 
-/** Whoever has lost a device of their own must not think that this locks it out. */
-export async function forgetDevice(
-  device: DisconnectedDevice,
-  ownUserId: string,
-): Promise<boolean> {
-  const { deviceId, userId } = device;
-  if (userId === ownUserId && !(await ask(forgetQuestion(device)))) return false;
+export function forgetDevice(deviceId: string): Promise<boolean> {
   return act((tools) => tools.deleteDevice({ deviceId }), {
     failure: 'Error deleting device',
     refusal: 'Failed to delete device: ',
   });
-}
-
-export function forgetQuestion({ name, deviceId }: { name?: string; deviceId: string }): string {
-  return `Forget ${name || deviceId}? It stays signed in, and returns to this list when it next comes online. To end that, log out on it. If it is lost, rotate your signing key under Identity → Account.`;
 }
 
 async function act(

@@ -112,7 +112,7 @@ export function NetworkViewerList() {
         devices={devices}
         isConnecting={connecting.has}
         onConnect={connect}
-        onForget={(device) => reloadAfter(forgetDevice(device, overview.localUserId))}
+        onForget={(deviceId) => reloadAfter(forgetDevice(deviceId))}
       />
       {selectedDeviceId && (
         <DeviceDetailsModal

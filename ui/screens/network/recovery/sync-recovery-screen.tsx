@@ -22,8 +22,8 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
 
   async function act(entry: SyncRecoveryListEntry, action: RecoveryAction): Promise<void> {
     const { dataContextId, tableName, recordId, syncRecoveryId } = entry;
-    const question = questionBefore(action, entry);
-    if (question && !(await ask(question))) return;
+    const question = `Delete ${tableName}/${recordId} on every device? This writes a synced delete.`;
+    if (action === 'deleteEverywhere' && !(await ask(question))) return;
     busy.toggle(busyKeyOf(entry), true);
     setActionError('');
     try {
@@ -105,19 +105,6 @@ function useRecoveryEntries() {
   }, [load]);
 
   return { entries, loadError, load };
-}
-
-/** To keep this device's version costs what others have written, or another record with the same unique value. */
-function questionBefore(
-  action: RecoveryAction,
-  { tableName, recordId, tombstoneRecordId }: SyncRecoveryListEntry,
-): string | undefined {
-  const isKeeping = action === 'keepLocal';
-  const deletedId = isKeeping ? tombstoneRecordId : recordId;
-  if (!isKeeping && action !== 'deleteEverywhere') return undefined;
-  return deletedId
-    ? `Delete ${tableName}/${deletedId} on every device? This writes a synced delete.`
-    : `Put this device's version of ${tableName}/${recordId} on every device? What others have changed in it will be lost.`;
 }
 
 function busyKeyOf({ dataContextId, syncRecoveryId }: SyncRecoveryListEntry): string {
