@@ -150,7 +150,7 @@ test('another device is restarted only if it allows that, and is followed while 
   await permission.check();
   await openDevice();
   await app.button('Restart').click();
-  await untilBoxes(/^Restart .+\? It will check for an update first\. .+ typed there/);
+  await untilBoxes(/^Restart .+\? It will check for an update first\.$/);
   await app.see('Request sent');
   await other.stop();
   await app.see('Restarting…');
