@@ -112,7 +112,7 @@ test('bad credentials never reach the host; good ones do in their canonical form
   assert.equal(storeCredentials.mock.callCount(), 0);
   await fill(userId, secretKey);
   await page.keyboard.press('Enter');
-  await expectAlert(page, /^Could not sign in: Error: no keyring answers$/);
+  await expectAlert(page, /^Invalid credentials: Error: no keyring answers$/);
   storeCredentials.mock.resetCalls();
 
   storeCredentials.mock.mockImplementation(async () => {

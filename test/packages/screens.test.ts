@@ -232,7 +232,7 @@ test('the user is told what an app outside the sandbox could do before it runs',
     await app.see('Ask Di first');
     await app.button('Add Butler').click();
     assert.match(await boxes.next(), /^Butler could do all that you can on this computer/);
-    if (answer === 'OK') await app.see(/^(Installed|Added)$/);
+    if (answer === 'OK') await app.see('Installed');
     await app.button('Close').click();
 
     await app.goTo('packages');
@@ -261,7 +261,7 @@ test('a dev version added to a group says that it runs nowhere, and can be activ
   await app.button('Get apps').click();
   await app.button('Add Draft').click();
   await app.see(/v1\.0\.0 is a dev version, which no other device runs/);
-  await app.see('Added');
+  await app.see('Installed');
   await app.button('Close').click();
 
   await app.goTo('packages');

@@ -25,8 +25,7 @@ export interface GetAppsSheetProps {
 
 interface SheetRowProps {
   item: PackageToAdd;
-  /** Once it has been added, from whichever group. */
-  doneText?: string;
+  isInstalled: boolean;
   canAdd: boolean;
   onAdd: GetAppsSheetProps['onAdd'];
 }
@@ -36,14 +35,12 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
   const { groupName, packages, loadError, canAdd, isMobile, onClose } = props;
   const titleId = useId();
   const closeButton = useRef<HTMLButtonElement>(null);
-  const [doneTextsById, setDoneTextsById] = useState<Record<string, string>>({});
+  const [addedIds, setAddedIds] = useState<string[]>([]);
 
   async function add(item: PackageToAdd): Promise<string | undefined> {
     closeButton.current?.focus(); // the button that has the focus is about to go
     const warning = await props.onAdd(item);
-    // With a warning it may run nowhere.
-    const doneText = warning ? 'Added' : 'Installed';
-    setDoneTextsById((texts) => ({ ...texts, [item.packageId]: doneText }));
+    setAddedIds((ids) => [...ids, item.packageId]);
     return warning;
   }
 
@@ -70,7 +67,7 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
           <SheetRow
             key={item.packageId}
             item={item}
-            doneText={doneTextsById[item.packageId]}
+            isInstalled={addedIds.includes(item.packageId)}
             canAdd={canAdd}
             onAdd={add}
           />
@@ -116,7 +113,7 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
   );
 }
 
-function SheetRow({ item, doneText, canAdd, onAdd }: SheetRowProps) {
+function SheetRow({ item, isInstalled, canAdd, onAdd }: SheetRowProps) {
   const display = packageToAddDisplay(item);
   const adding = useTool(() => onAdd(item));
   return (
@@ -127,7 +124,7 @@ function SheetRow({ item, doneText, canAdd, onAdd }: SheetRowProps) {
       action={
         <AddAction
           addLabel={`Add ${display.title}`}
-          doneText={doneText}
+          doneText={isInstalled ? 'Installed' : undefined}
           isUnsupported={item.unsupportedHere}
           isAdding={adding.pending}
           onAdd={canAdd ? async () => (await mayAdd([item])) && adding.run() : undefined}

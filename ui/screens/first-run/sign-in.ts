@@ -20,11 +20,9 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
     throw new Error('Please enter both User ID and Secret Key');
   }
   if (!isid(userId)) throw new Error(accountFromFuture(userId) ?? 'Invalid User ID format');
-  const checkedKey = await orFail('Invalid credentials: ', () =>
-    checkedSecretKey(secretKey.trim()),
+  await orFail('Invalid credentials: ', () =>
+    signIn({ userId, secretKey: checkedSecretKey(secretKey.trim()) }),
   );
-  // From here on it is mostly the machine that fails, such as a full disk.
-  await orFail('Could not sign in: ', () => signIn({ userId, secretKey: checkedKey }));
 }
 
 /** `orvel` may have signed somebody in while the first-run screen was open. */

@@ -29,7 +29,7 @@ const PHRASES_BY_STATUS: Partial<Record<PackageRuntimeStatus, string>> = {
   waiting: "it's waiting too",
   disabled: "it's turned off",
   failed: "it couldn't start on this device",
-  unsupported: "it doesn't run on this device",
+  unsupported: "this device can't run it",
   unavailable: "it's still downloading to this device",
 };
 
