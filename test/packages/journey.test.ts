@@ -281,7 +281,7 @@ test('an app that lacks a contract waits, and starts by itself once its provider
   await ann.button('Remove').click();
   await ann.button('Get apps, 3 to add').click();
   await ann.button('Add My List').click();
-  await ann.see('Added');
+  await ann.see('Installed');
   await ann.button('Close').click();
 
   await ben.goTo('');
