@@ -1,7 +1,7 @@
 import { useId } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
-import { restoreGroup } from '../../../sdk/data/groups/lifecycle';
+import { removeGroup, restoreGroup } from '../../../sdk/data/groups/lifecycle';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
@@ -17,7 +17,6 @@ import { Tabs } from '../../components/tabs';
 import { MarkdownEditorInline } from '../../editor/markdown-editor';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_GROUPS_PATH } from '../../navigation/routes/identity-routes';
-import { removeGroupHere } from '../../navigation/switch-group';
 import { ContextFiles } from '../files/context-files';
 import { editGroup } from './group-editor';
 import { GroupMembersUI } from './group-members';
@@ -50,7 +49,7 @@ export function GroupDetails({ groupId }: { groupId: string }) {
 function OpenGroup({ userContext, group }: { userContext: UserContext; group: Group }) {
   const { groupId, disabled } = group;
   const doc = useDraft(group, (row) => editGroup(userContext, row));
-  const remove = () => removeGroupHere(userContext, groupId);
+  const remove = () => removeGroup(userContext, groupId);
 
   /** Whoever had to leave the page to restore the group would lose what they have typed. */
   async function save(): Promise<void> {
@@ -84,13 +83,7 @@ function OpenGroup({ userContext, group }: { userContext: UserContext; group: Gr
           className="form-control border-0 bg-transparent fs-4 fw-medium px-1 py-0"
           aria-label="Group name"
         />
-        <SaveButton
-          doc={doc}
-          onClick={save}
-          deleteLabel="Remove"
-          deleteNote="The group goes from your list on all your devices. Other members keep it, and you can restore it from Groups."
-          onDelete={remove}
-        />
+        <SaveButton doc={doc} onClick={save} deleteLabel="Remove" onDelete={remove} />
       </div>
       <Tabs
         contentClassName="mt-3"

@@ -4,7 +4,7 @@ import { BackLink } from '../../components/back-link';
 import { ResponsiveSectionNav } from '../../components/responsive-section-nav';
 import { SectionHeading } from '../../components/section-heading';
 import { mainContentPath } from '../../navigation/main-content-path';
-import { leaveScreenFor } from '../../navigation/navigate';
+import { navigateTo } from '../../navigation/navigate';
 import {
   type ActivityFilterType,
   IDENTITY_ACTIVITY_PATH,
@@ -47,7 +47,7 @@ export function IdentityScreen({ path }: { path?: string }) {
         { id: 'account', label: 'Account', iconClassName: 'bi bi-person-gear' },
       ]}
       activeSectionId={location.section}
-      onSelect={(section) => void leaveScreenFor(`${IDENTITY_APP_PATH}/${section}`)}
+      onSelect={(section) => navigateTo(`${IDENTITY_APP_PATH}/${section}`)}
       toolbar={<IdentityToolbar onUseInvite={() => setAcceptCount(acceptCount + 1)} />}
     >
       <div className="mx-auto p-3" style={{ maxWidth: '56rem' }}>

@@ -47,7 +47,6 @@ function ContactPage({ userId }: { userId: string }) {
           doc={doc}
           onClick={() => saveContact(contact)}
           onDelete={() => deleteContact(contact)}
-          deleteNote="To be connected again, one of you has to invite the other."
         />
       </div>
       <Tabs
