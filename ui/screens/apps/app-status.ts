@@ -34,7 +34,6 @@ export async function currentPackageUpdate(pkg: Package): Promise<PackageVersion
 export function packageFailure(state?: PackageRuntimeState): string | undefined {
   const workerError = state?.worker?.lastWorkerError;
   if (workerError) return workerError.message || 'The package worker failed';
-  if (state?.status === 'unsupported') return state.reason;
   if (state?.status !== 'failed' || state.running) return undefined;
   return state.lastError?.message || 'It failed to start on this device';
 }
