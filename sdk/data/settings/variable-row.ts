@@ -15,7 +15,7 @@ export interface VariableDeclaration {
   readonly name: string;
   readonly scope: PersistentVarScope;
   readonly defaultValue?: unknown;
-  /** When absent, the stored row says. When false, a value that is stored encrypted counts as none. */
+  /** When absent, the stored row says. */
   readonly isSecret?: boolean;
   /** Who sets it: `ASKED` unless something else is given. */
   readonly decision?: Readonly<SaveOptions>;
@@ -44,8 +44,7 @@ export class VariableRow {
   }
 
   get value(): unknown {
-    const isUnreadable = this.#variable.isSecret === false && this.#saved?.isSecret;
-    return this.#saved && !isUnreadable ? this.#saved.value.value : this.#variable.defaultValue;
+    return this.#saved ? this.#saved.value.value : this.#variable.defaultValue;
   }
 
   async read(): Promise<void> {
@@ -110,7 +109,7 @@ export class VariableRow {
       ...this.#saved,
       value: { value },
       // Even when the row was stored plain: a declared secret is never written in the clear.
-      isSecret: this.#variable.isSecret ?? (this.#saved ? this.#saved.isSecret : this.#isSecret),
+      isSecret: this.#variable.isSecret || (this.#saved ? this.#saved.isSecret : this.#isSecret),
     };
   }
 

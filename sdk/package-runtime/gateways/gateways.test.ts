@@ -8,7 +8,7 @@ import { signedByKey } from '../../crypto/signatures';
 import { getChunkStore, setChunkStore } from '../../data/files/chunk-registry';
 import { Files } from '../../data/files/files-table';
 import { MemoryChunkStore } from '../../data/files/memory-chunk-store';
-import { getPersistentVar, PersistentVars } from '../../data/settings/persistent-vars-table';
+import { PersistentVars } from '../../data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../data/table-definitions';
 import { getTableWriteCheck } from '../../data/write-check';
 import { packageScopedTableId, withSignedTableFields } from '../../orm/schema/definition-rules';
@@ -627,20 +627,4 @@ test('a secret variable can be neither read nor replaced, under whichever scope 
     const attempts = [gateway.get(ref), gateway.set(ref, 1), gateway.subscribe(ref, () => {})];
     await Promise.all(attempts.map((each) => assert.rejects(each, /Secret persistent variables/)));
   }
-});
-
-test("a group's variable that a member has marked as secret counts as unset, and can be set again", async () => {
-  const gateway = createIsolatedPackagePersistentVarGateway(group);
-  const ref = { packageId: newid(), scope: 'group', name: 'title' } as const;
-  const heard: unknown[] = [];
-  await gateway.subscribe(ref, (value) => heard.push(value));
-  await gateway.set(ref, 'Shopping');
-  const row = await getPersistentVar(`${ref.packageId}_title`, group);
-  await PersistentVars(group).replaceEncryptedValue({ ...row!, isSecret: true }, 'encrypted');
-  assert.equal(await gateway.get(ref), undefined);
-  await gateway.set(ref, 'Shopping');
-  assert.equal(await gateway.get(ref), 'Shopping');
-  assert.deepEqual(heard, ['Shopping', undefined, 'Shopping']);
-  const stored = await getPersistentVar(row!.name, group);
-  assert.deepEqual([stored?.isSecret, stored?.value], [false, { value: 'Shopping' }]);
 });

@@ -39,7 +39,6 @@ export function createIsolatedPackagePersistentVarGateway(
     const variable = persistentVar(packageScopedPersistentVarName(packageId, name), scope, {
       userContext: dataContext.userContext,
       ...(scope.startsWith('group') && { dataContext }),
-      ...(isOfGroup(dataContext, ref) && { isSecret: false }),
     });
     await variable.ensureLoaded();
     await assertIsOpen(dataContext, ref); // the row may have turned secret meanwhile
@@ -116,19 +115,12 @@ function inThisStoreOnly({ packageId, scope, name }: IsolatedPersistentVarRef) {
   return { packageId, scope: ownScope, name: `${name}_${scope}` } as const;
 }
 
-/** Any Writer can mark such a variable as secret. What users enter as secrets for packages is in their personal store. */
-function isOfGroup({ groupId }: DataContext, { scope }: IsolatedPersistentVarRef): boolean {
-  return groupId !== undefined && scope === 'group';
-}
-
 async function assertIsOpen(
   dataContext: DataContext,
-  ref: IsolatedPersistentVarRef,
+  { packageId, scope, name }: IsolatedPersistentVarRef,
 ): Promise<void> {
-  const { packageId, scope, name } = ref;
   const { userContext, dataContextId } = dataContext;
   if (!userContext.userId) throw new Error('Package persistent variables require a signed-in user');
-  if (isOfGroup(dataContext, ref)) return;
   const scopedName = packageScopedPersistentVarName(packageId, name);
   const names = persistentVarStorageNames(scopedName, scope, dataContextId);
   const store = scope === 'group' ? dataContext : userContext.userDataContext;
