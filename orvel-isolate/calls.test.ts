@@ -271,7 +271,7 @@ test('a watcher gets table changes one at a time and in order, and hears of its 
   assert.ok(isolate.output.some((line) => /Delivery to table:.*spoilt note/.test(line)));
 });
 
-test('a watcher that is behind hears of each record once, as it is by then', async () => {
+test('a watcher that is behind hears of each change as it was', async () => {
   const app = guestPackage({
     tools: {
       ctx: contextTool,
@@ -304,7 +304,10 @@ test('a watcher that is behind hears of each record once, as it is by then', asy
   await eventually(async () =>
     assert.deepEqual(await watcher.run('seen'), [
       'insert first',
-      'insert second, edited',
+      'insert second',
+      'insert brief',
+      'update second, edited',
+      'delete brief',
       'delete first',
     ]),
   );

@@ -238,9 +238,6 @@ test('a start hook that watches a table hears what changed there since the host 
   const table = { ...notesTable, packageId, tableName: notesTable.name };
   await others.register(table);
   const ids = [newid(), newid(), newid()];
-  const briefId = newid();
-  await others.save(table, { id: briefId });
-  await others.call(table, 'delete', [briefId]);
   for (const id of ids.slice(0, 2)) await others.save(table, { id });
   letItStart();
   await eventually(async () => assert.deepEqual(await caller.run('heard'), ids.slice(0, 2)));

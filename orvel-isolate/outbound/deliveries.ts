@@ -49,9 +49,9 @@ export class Deliveries {
       async function deliverAll(): Promise<void> {
         isDelivering = true;
         for (let next = changes.takeFirst(); next; next = changes.takeFirst()) {
-          const [recordId, change] = next;
-          const dataObject = change.dataObject ?? (await read(recordId).catch(() => undefined));
-          if (dataObject) await deliver({ ...change, dataObject }); // else its delete comes next
+          const { op, source, recordId } = next;
+          const dataObject = next.dataObject ?? (await read(recordId).catch(() => undefined));
+          if (dataObject) await deliver({ op, source, dataObject }); // else its delete comes later
         }
         isDelivering = false;
       }
