@@ -239,11 +239,10 @@ test('a package disabled during its upgrade does not start on its old version in
   const notes = await storePackage(store);
   await storeVersion(store, notes.packageId, { version: '2.0.0' });
   const { getFileContents } = Files(store);
-  const readToLoad = 1; // the first look is at what the new version may do
   t.mock.method(Files(store), 'getFileContents').mock.mockImplementationOnce(async (fileId) => {
-    await loader.loadPackage({ ...notes.row, disabled: true });
+    await loader.loadPackage(await Packages(store).signAndSave({ ...notes.row, disabled: true }));
     return getFileContents.call(Files(store), fileId);
-  }, readToLoad);
+  });
   assert.equal((await resolveDevicePackageVersion(notes.row, store)).loaded, false);
   assert.match(stateOf(notes), /^disabled/);
 });

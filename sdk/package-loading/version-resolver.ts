@@ -24,6 +24,7 @@ import { type PackageVersion, PackageVersions } from '../data/packages/versions'
 import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { UNASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
+import { deepEqual } from '../util/deep-equal';
 import { errorMessage } from '../util/errors';
 import { hasBundleFile, hasRunHere } from './bundles';
 import { type LoadPackageOptions, readPackageVersion } from './package-load';
@@ -74,6 +75,7 @@ class Resolution {
   readonly #prefs: PackagePrefs;
   readonly #effective: EffectivePackagePrefs;
   readonly #options: ResolveVersionOptions;
+  #choices?: unknown;
   #isOvertaken = false;
 
   constructor(
@@ -92,6 +94,7 @@ class Resolution {
   }
 
   async run(): Promise<PackageVersionResolution> {
+    this.#choices = await this.#readChoices();
     const { activePackageVersionId, isPinned } = this.#effective;
     if (!activePackageVersionId) return { loaded: false, upgraded: false };
     const active = await readPackageVersion(this.#dataContext, activePackageVersionId);
@@ -260,6 +263,8 @@ class Resolution {
   async #load(version: PackageVersion, options?: LoadPackageOptions): Promise<boolean> {
     const { packageVersionId } = version;
     const localPath = this.#options.localPath ?? (await this.#findFolder(version));
+    // To fetch a release takes a while, in which the user may choose another, or remove the package.
+    if (!deepEqual(await this.#readChoices(), this.#choices)) this.#isOvertaken = true;
     // A second choice would overtake the later load in its turn, or start a package just stopped.
     if (this.#isOvertaken) return false;
     this.triedIds.add(packageVersionId);
@@ -273,6 +278,14 @@ class Resolution {
       },
     });
     return instance !== undefined;
+  }
+
+  /** All that people have decided on what runs. */
+  async #readChoices(): Promise<unknown> {
+    const { packageId } = this.#row;
+    const row = await Packages(this.#dataContext).get(packageId);
+    const prefs = await readPackagePrefs(packageId, this.#dataContext);
+    return row && [row.disabled, row.activePackageVersionId, row.versionFollowRange, prefs];
   }
 
   /** The package's source on this device. A release of the personal store runs the same with or without it. */
