@@ -157,7 +157,6 @@ export function followPackageChanges(
       unsettled.delete(key);
       follow(dataContextId, packageId);
     }
-    fetchMissingFiles({ sharedStoreIds: [storeId] }); // an update may have waited for this
   });
   connections.onLinkOpened(fetchMissingFiles);
   connections.onSharingChanged(fetchMissingFiles);

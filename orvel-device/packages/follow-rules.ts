@@ -50,7 +50,7 @@ export async function activateBestEligibleVersion(
   );
   let best: PackageVersion | undefined;
   for (const version of eligible.sort(byNewestFirst)) {
-    if ((await mayFollowUnasked({ dataContext, row, version }, selected)) !== true) continue;
+    if (!(await mayFollowUnasked({ dataContext, row, version }, selected))) continue;
     best = version;
     break;
   }

@@ -117,7 +117,6 @@ export class DeviceRuntime {
     });
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(this, this.files, rules);
-    userContext.hasHeard = (storeIds) => this.heard.has(storeIds);
     this.heard.onHeard(() => this.files.noteHeard());
     this.mentionWatch = new MentionWatch(userContext);
     this.mailbox = new Mailbox(connectionManager.cloudServer);

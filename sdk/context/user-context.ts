@@ -57,8 +57,6 @@ export class UserContext {
   readonly userDataContext: DataContext;
   readonly defaultDataContext: Observable<DataContext>;
   readonly loadingPromise: Promise<UserContext>;
-  /** Whether others have told what they have decided in these stores, if there are any. The device runtime knows. */
-  hasHeard: (storeIds: readonly string[]) => Promise<boolean> = async () => true;
   readonly #crossStoreChanges = new CrossStoreChanges(this);
   readonly #startUp = new StartUp(this);
   /** An earlier copy that finished last would leave an outdated profile in the group. */

@@ -2,24 +2,9 @@ import type { DataContext } from '../context/data-context';
 import { Packages } from '../data/packages/packages';
 import { byNewestFirst, isNewerVersion } from '../data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
-import { TableDefinitions } from '../data/table-definitions';
-import { packageScopedTableId } from '../orm/schema/definition-rules';
 import type { ITableMetaData } from '../orm/types';
-import type { IsolatedPackageManifest } from '../package-runtime/artifact/types';
 import { BoundedMap } from '../util/bounded-map';
 import { readManifestHere, type SelectedVersion } from './bundles';
-
-/** Whether a build takes a table further than it is here, from where it never comes back. */
-export async function raisesTables(
-  dataContext: DataContext,
-  { packageId, tables = [] }: IsolatedPackageManifest,
-): Promise<boolean> {
-  for (const { name, versionNumber = 1 } of tables) {
-    const stored = await TableDefinitions(dataContext).get(packageScopedTableId(packageId, name));
-    if (versionNumber > (stored?.versionNumber ?? 1)) return true;
-  }
-  return false;
-}
 
 type VersionsByTableName = ReadonlyMap<string, number>;
 

@@ -17,7 +17,7 @@ export interface PackageRuntimeState {
   /** Also while the status is another: a version runs on while its successor waits or has failed. */
   running?: RunningPackageVersion;
   waiting?: WaitingPackageVersion;
-  /** A newer release that is to take over has to wait for its files, or until others were heard. */
+  /** No connected device had the files yet of a newer release that is to take over. */
   lacksUpdate?: boolean;
   /** For the user. */
   reason?: string;

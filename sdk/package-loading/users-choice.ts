@@ -10,7 +10,6 @@ import { type PackageVersion, PackageVersions } from '../data/packages/versions'
 import { getPersistentVar } from '../data/settings/persistent-vars-table';
 import { readManifest, readManifestHere, type SelectedVersion } from './bundles';
 import { readPackageVersion } from './package-load';
-import { raisesTables } from './released-tables';
 
 /** Why a group's privileged package does not run: others have chosen it, and it would have all the user's rights. */
 export const NOT_USERS_CHOICE =
@@ -19,23 +18,14 @@ export const NOT_USERS_CHOICE =
 /**
  * Whether a store may go over from the chosen version to this one by itself. What a version may do is part of the
  * choice, so only a person takes a package from its sandbox to all that they can do.
- *
- * "later" is for once others were heard: they may have pinned the app, and could not go on with its earlier version
- * after a table has been taken further.
  */
 export async function mayFollowUnasked(
   next: SelectedVersion,
   chosen: PackageVersion | undefined,
-): Promise<boolean | 'later'> {
+): Promise<boolean> {
   const manifest = await readManifest(next);
-  if (!manifest) return false;
-  const leavesSandbox =
-    manifest.executionMode === 'privileged' &&
-    !(chosen && (await isPrivileged({ ...next, version: chosen })));
-  if (leavesSandbox) return false;
-  const { dataContextId, userContext } = next.dataContext;
-  const isForGood = await raisesTables(next.dataContext, manifest);
-  return !isForGood || (await userContext.hasHeard([dataContextId])) || 'later';
+  if (manifest?.executionMode !== 'privileged') return manifest !== undefined;
+  return chosen !== undefined && isPrivileged({ ...next, version: chosen });
 }
 
 /** False for a version whose files are not here. */

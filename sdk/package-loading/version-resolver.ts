@@ -173,9 +173,7 @@ class Resolution {
         this.lacksUpdate = true;
         return undefined;
       }
-      const mayFollow = await mayFollowUnasked(selected, active);
-      if (mayFollow === true) return version;
-      this.lacksUpdate ||= mayFollow === 'later';
+      if (await mayFollowUnasked(selected, active)) return version;
     }
     return undefined;
   }

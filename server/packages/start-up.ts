@@ -4,7 +4,6 @@ import { ensureOrvelCore } from '../../orvel-device/packages/core-package';
 import type { PackageHttpClient } from '../../orvel-device/packages/feed/http-client';
 import { checkAndInstallPackageRemoteVersion } from '../../orvel-device/packages/feed/install-release';
 import { runSelectedVersion } from '../../orvel-device/packages/follow-changes';
-import { activateBestEligibleVersion } from '../../orvel-device/packages/follow-rules';
 import {
   discoverAndPropagateVersions,
   propagatePvOnChanged,
@@ -116,20 +115,12 @@ export async function syncDevBundles(userContext: UserContext): Promise<void> {
   logger.log('Dev bundle sync complete');
 }
 
-/**
- * One pass over the feeds of the packages in the personal store, and in the groups that the user runs. What has come by
- * one may have to wait until others were heard: see `mayFollowUnasked`.
- */
+/** One pass over the feeds of the packages in the personal store, and in the groups that the user runs. */
 export async function scheduleRemoteCheck(userContext: UserContext): Promise<void> {
   const { http } = buildPackageInstallerDeps();
   if (!http) return;
-  getDeviceRuntime(userContext).heard.onHeard((storeId) => {
-    const isHeard = ({ dataContextId }: DataContext) => dataContextId === storeId;
-    const dataContext = packageDataContexts(userContext).find(isHeard);
-    if (dataContext) takeWaitingReleases(dataContext).catch(() => {}); // a damaged store says so elsewhere
-  });
   for (const dataContext of packageDataContexts(userContext)) {
-    await checkFeedsOf(dataContext, http).catch(() => {});
+    await checkFeedsOf(dataContext, http).catch(() => {}); // a damaged store says so elsewhere
   }
 }
 
@@ -158,7 +149,9 @@ async function syncDevBundle(
 }
 
 async function checkFeedsOf(dataContext: DataContext, http: PackageHttpClient): Promise<void> {
-  for (const row of await packagesWithFeed(dataContext)) {
+  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
+  for (const row of await Packages(dataContext).list()) {
+    if (!row.updateUrl || row.disabled) continue;
     for (const tag of followedTags(row)) {
       try {
         const installed = await checkAndInstallPackageRemoteVersion(dataContext, row, tag, http);
@@ -172,22 +165,6 @@ async function checkFeedsOf(dataContext: DataContext, http: PackageHttpClient): 
       }
     }
   }
-  await takeWaitingReleases(dataContext);
-}
-
-async function takeWaitingReleases(dataContext: DataContext): Promise<void> {
-  for (const { packageId } of await packagesWithFeed(dataContext)) {
-    await inPackageTurn(dataContext, packageId, () =>
-      activateBestEligibleVersion(dataContext, { packageId }),
-    );
-  }
-}
-
-async function packagesWithFeed(dataContext: DataContext): Promise<Package[]> {
-  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return [];
-  return (await Packages(dataContext).list()).filter(
-    ({ disabled, updateUrl }) => updateUrl && !disabled,
-  );
 }
 
 function followedTags({ followVersionTags }: Package): string[] {
