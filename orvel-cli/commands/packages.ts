@@ -53,7 +53,6 @@ export function addPackagesCommands(program: Command): void {
     'activate <packageId> <packageVersionId> --group',
   )
     .option('--group', 'for the whole group; without a version, let it take updates again')
-    .option('--leave-sandbox', 'also a version that could do all that its user can')
     .action(withSession(activate));
   add(
     'install <packageId>',
@@ -136,11 +135,14 @@ async function activate(
   session: Session,
   packageId: string,
   packageVersionId: string | undefined,
-  { group, leaveSandbox }: { group?: boolean; leaveSandbox?: boolean },
+  { group }: { group?: boolean },
 ): Promise<void> {
   const scope = group ? 'group' : 'device';
-  const choice = { packageId, packageVersionId, scope, leaveSandbox } as const;
-  report(session, 'Activated', await run(session, 'activatePackageVersion', choice));
+  report(
+    session,
+    'Activated',
+    await run(session, 'activatePackageVersion', { packageId, packageVersionId, scope }),
+  );
 }
 
 async function install(

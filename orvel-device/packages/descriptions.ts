@@ -8,6 +8,7 @@ import type {
 import { Groups } from '../../sdk/data/groups/groups';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs, readPackagePrefs } from '../../sdk/data/packages/preferences';
+import { NEEDS_TRUST } from '../../sdk/data/packages/trust';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import {
   readManifest,
@@ -16,7 +17,6 @@ import {
 } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
-import { NOT_USERS_CHOICE } from '../../sdk/package-loading/users-choice';
 import type { IsolatedNetworkDeclaration } from '../../sdk/package-runtime/artifact/types';
 import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { isApprovedVersion, otherDataContexts, requirePackage } from './contexts';
@@ -135,7 +135,7 @@ export async function describePackageToAdd(selected: SelectedVersion): Promise<P
     appNavs,
     sourceDataContextId: dataContextId,
     sourceName: isRemoved ? `Removed from ${storeName}` : storeName,
-    unsupportedHere: state?.status === 'unsupported' && state.reason !== NOT_USERS_CHOICE,
+    unsupportedHere: state?.status === 'unsupported' && state.reason !== NEEDS_TRUST,
     isSandboxed: manifest !== undefined && manifest.executionMode !== 'privileged',
   };
 }

@@ -11,10 +11,11 @@ import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   getEffectivePackagePrefs,
   hasDeviceFollowOverride,
-  ownerOfPackagePrefs,
+  packageOfVariable,
   readPackagePrefs,
   updatePackagePrefs,
 } from '../../sdk/data/packages/preferences';
+import { trustedPackageOf } from '../../sdk/data/packages/trust';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import {
   type PersistentVarRow,
@@ -98,19 +99,6 @@ export function followPackageChanges(
     });
   }
 
-  /** What the user has in the personal store decides which privileged packages run in the groups. */
-  async function followUsersChoice({ packageId }: Pick<Package, 'packageId'>): Promise<void> {
-    const groups = [...userContext.groupDataContexts.values()];
-    await Promise.all(
-      groups.map(async ({ dataContextId, packageLoader }) => {
-        await packageLoader?.loadsSettled(packageId); // one under way may have asked too early
-        const { status, running } = packageLoader?.getPackageRuntimeState(packageId) ?? {};
-        if (status === 'unsupported' || running?.executionMode === 'privileged')
-          follow(dataContextId, packageId);
-      }),
-    );
-  }
-
   /** What no connected device had may be on the one that has come now. */
   function fetchMissingFiles({ sharedStoreIds }: Pick<DeviceLink, 'sharedStoreIds'>): void {
     for (const { dataContextId, packageLoader } of packageDataContexts(userContext)) {
@@ -171,7 +159,6 @@ export function followPackageChanges(
     Packages(personal),
     async ({ dataContextId, data: { dataObject, op } }) => {
       follow(dataContextId, dataObject.packageId);
-      if (dataContextId === personal.dataContextId) void followUsersChoice(dataObject);
       const store = op === 'delete' && contextOf(dataContextId);
       if (store && dataObject.activePackageVersionId)
         await keepGoneRow(store, Packages, dataObject);
@@ -183,7 +170,6 @@ export function followPackageChanges(
       const isDev = dataObject.versionTag === 'dev';
       // Whoever stores a dev build here loads it too.
       if (source === 'remote' || !isDev) follow(dataContextId, dataObject.packageId);
-      if (dataContextId === personal.dataContextId) void followUsersChoice(dataObject);
       const store = op === 'delete' && contextOf(dataContextId);
       if (store && !isDev) await keepGoneRow(store, PackageVersions, dataObject);
     },
@@ -193,7 +179,9 @@ export function followPackageChanges(
     PersistentVars(personal),
     ({ dataContextId, data: { dataObject } }) => {
       if (dataContextId !== personal.dataContextId) return;
-      const owner = ownerOfPackagePrefs(dataObject.name);
+      const trusted = trustedPackageOf(dataObject.name);
+      if (trusted) follow(trusted.dataContextId, trusted.packageId);
+      const owner = packageOfVariable(dataObject.name);
       if (!owner) return;
       const loader = contextOf(owner.dataContextId)?.packageLoader;
       const running = loader?.getPackageRuntimeState(owner.packageId)?.running;

@@ -19,6 +19,7 @@ import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
+import { trustChosen } from '../../sdk/package-loading/users-choice';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { withTimeout } from '../../sdk/util/timers';
@@ -109,6 +110,7 @@ export class PackageManager {
         row = await Packages(dataContext).signAndSave({ ...row, disabled: false }, options);
       }
       const requested = await readRequestedVersion(dataContext, row);
+      if (requested) await trustChosen({ dataContext, row, version: requested });
       // A clone arrives disabled, so nothing has loaded it and learnt its apps.
       if (existing?.disabled && requested?.versionTag === 'dev' && !requested.appNavs) {
         await loadAndCapture(dataContext, requested);
@@ -135,7 +137,6 @@ export class PackageManager {
     packageId,
     packageVersionId,
     scope = 'device',
-    leaveSandbox,
   }: InputOf<'activatePackageVersion'>): Promise<PackageResult> {
     const dataContext = this.#dataContext;
     return this.#change(packageId, async () => {
@@ -153,9 +154,7 @@ export class PackageManager {
       if (scope === 'device' && (await isReplacedDevBuild(version, dataContext))) {
         await rememberDevBuild(version, dataContext);
       }
-      return scope === 'group'
-        ? selectForGroup(dataContext, row, version, { leaveSandbox })
-        : selectForDevice(dataContext, row, version);
+      return (scope === 'group' ? selectForGroup : selectForDevice)(dataContext, row, version);
     });
   }
 
@@ -198,7 +197,7 @@ export class PackageManager {
 
   async promote(input: InputOf<'promotePackageVersion'>): Promise<PackagePromotionResult> {
     const dataContext = this.#dataContext;
-    const { packageVersionId, versionTag, activateForGroup, leaveSandbox } = input;
+    const { packageVersionId, versionTag, activateForGroup } = input;
     const { packageId } = await this.#requireVersion(packageVersionId);
     return inPackageTurn(dataContext, packageId, async () => {
       const version = await this.#requireVersion(packageVersionId);
@@ -207,7 +206,6 @@ export class PackageManager {
         version,
         versionTag,
         activateForGroup,
-        { leaveSandbox },
       );
       // The promotion stands, whatever becomes of the load.
       const failure = await runSelectedVersion(dataContext, packageId).then(

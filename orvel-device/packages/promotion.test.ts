@@ -17,12 +17,7 @@ import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import { addMember, foundGroup, newIdentity } from '../../test/support/people';
-import {
-  providedContract,
-  storePackage,
-  storeVersion,
-  type TestBuild,
-} from '../../test/support/stored-packages';
+import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
 import { forgeChange } from '../../test/support/synced-stores';
 import { followPackageChanges } from './follow-changes';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
@@ -61,37 +56,6 @@ test('the author hears of a release that changes or drops a contract of the rele
     await warningsOf('1.0.3', ['add', 'clear'], 2),
     /no longer provides List v1, which Notes uses\./,
   );
-});
-
-test("a group's app leaves its sandbox for nobody who has not been told what that does to the members", async (t) => {
-  const { person } = await openLoadingPerson(t);
-  const getSecretKey = () => person.keys.secretKey;
-  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
-  const { store } = loadingIn(await foundGroup(person));
-  const { packageId, row, version: first } = await storePackage(store);
-  const unsandboxed: TestBuild = {
-    provides: [providedContract('All')],
-    executionMode: 'privileged',
-  };
-  const [released, draft, next] = [
-    await storeVersion(store, packageId, { ...unsandboxed, version: '1.1.0' }),
-    await storeVersion(store, packageId, { ...unsandboxed, version: '1.2.0', versionTag: 'dev' }),
-    await storeVersion(store, packageId, { ...unsandboxed, version: '1.3.0', versionTag: 'beta' }),
-  ];
-  const selected = async () => (await Packages(store).get(packageId))?.activePackageVersionId;
-  const told = /would stop for every member/;
-
-  await assert.rejects(selectForGroup(store, row, released), told);
-  await assert.rejects(promoteVersion(store, draft, 'stable', true), told);
-  assert.equal(await PackageVersions(store).get(releaseIdOf(draft)), undefined);
-  await selectForDevice(store, row, draft);
-  const { activated, warnings } = await promoteVersion(store, draft, 'stable');
-  assert.deepEqual([activated, await selected()], [false, first.packageVersionId]);
-  assert.match(warnings.join(), told);
-
-  await selectForGroup(store, row, released, { leaveSandbox: true });
-  assert.equal(await selected(), released.packageVersionId);
-  assert.ok((await promoteVersion(store, next, 'stable', true)).activated); // it is outside already
 });
 
 test("a device that runs its author's next build stays on it when the group's version is promoted", async (t) => {

@@ -1,8 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import {
-  leavesSandboxText,
-  packageVersionPromotionTargets,
-} from '../../sdk/contracts/system/package-rules';
+import { packageVersionPromotionTargets } from '../../sdk/contracts/system/package-rules';
 import { signObjectWithSecretKey } from '../../sdk/crypto/signatures';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { signPackageAuthorVersionOnHost } from '../../sdk/data/packages/author-signing';
@@ -23,13 +20,7 @@ import { getPackagesHost } from './host';
 import { onceLoaded } from './once-loaded';
 import { otherKeyWarning, takenNumberWarning } from './propagation';
 import { assertNumberIsFree, findReleaseOf } from './released-build';
-import {
-  assertFitsTables,
-  type GroupSelectionOptions,
-  selectForDevice,
-  selectForGroup,
-  wouldLeaveSandbox,
-} from './selection';
+import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 
 export interface Promotion {
   promoted: PackageVersion;
@@ -49,7 +40,6 @@ export async function promoteVersion(
   version: PackageVersion,
   versionTag: string,
   activateForGroup = false,
-  options: GroupSelectionOptions = {},
 ): Promise<Promotion> {
   const { packageId, packageVersionId } = version;
   const row = await requirePackage(dataContext, packageId);
@@ -58,9 +48,6 @@ export async function promoteVersion(
   // Then an earlier try was cut short before it selected the release.
   const isReleased = isDraft && release.versionTag === versionTag;
   if (!isReleased) assertPromotable(release, versionTag);
-  const mayMoveGroup =
-    options.leaveSandbox || !(await wouldLeaveSandbox(dataContext, row, version));
-  if (activateForGroup && !mayMoveGroup) throw new Error(leavesSandboxText(version.version));
   await assertFitsTables(dataContext, row, version, { isDraft });
   const requested = await readRequestedVersion(dataContext, row);
   const isDevicesChoice = [version, release].some(
@@ -80,7 +67,7 @@ export async function promoteVersion(
   const isForGroup =
     activateForGroup ||
     replacesGroupsChoice ||
-    (isDevicesChoice && mayMoveGroup && wouldGroupFollow(row, before, promoted));
+    (isDevicesChoice && wouldGroupFollow(row, before, promoted));
   // The release stands, so a damaged store of another group must not keep it from being selected.
   const notes = await Promise.allSettled([
     contractWarnings(dataContext, row, promoted),
@@ -89,13 +76,12 @@ export async function promoteVersion(
   ]);
   const warnings = [
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
-    mayMoveGroup ? undefined : leavesSandboxText(promoted.version),
     ...notes.flatMap((note) => (note.status === 'fulfilled' ? note.value : [])),
   ];
   const select = isForGroup ? selectForGroup : isDevicesChoice ? selectForDevice : undefined;
   let activated = isForGroup;
   try {
-    warnings.push(await select?.(dataContext, row, promoted, options));
+    warnings.push(await select?.(dataContext, row, promoted));
   } catch (error) {
     activated = false;
     warnings.push(errorMessage(error)); // the release stands, and can be selected later

@@ -12,6 +12,7 @@ import {
   ensurePackageSigningKey,
   PACKAGE_SIGNING_KEY_PREFIX,
 } from '../../sdk/data/packages/signing-key';
+import { trustInPackage } from '../../sdk/data/packages/trust';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -253,48 +254,28 @@ test("a release that an Admin's device has signed for others gets nothing of the
   assert.deepEqual(await reached(), [true, true, true, true]);
 });
 
-test("a group's privileged package runs only in the versions that the user has installed too", async (t) => {
+test("a group's privileged package waits for the user's word, which holds for its updates", async (t) => {
   const { person } = await openLoadingPerson(t);
   const { theirs, trap, carry } = await joinStranger(t, person);
   followPackageChanges(person.userContext, NO_LINKS);
-  const personal = new PackageManager(person.personal);
   const { packageId, row } = await storePackage(theirs, privileged);
   const hasState = (state: RegExp) =>
     eventually(() => assert.match(trap.stateOf({ packageId }), state));
-  const install = () => personal.install({ packageId, fromDataContextId: theirs.dataContextId });
-
   await carry();
-  await hasState(/^unsupported: .* switch to Personal and add it there/);
-  await install();
+  await hasState(/^unsupported: .* starts once you open it/);
+  trustInPackage(packageId, trap.store)(true);
   await hasState(/^running 1\.0\.0$/);
 
-  const release = async (version: string) => {
-    const update = await storeVersion(theirs, packageId, { ...privileged, version });
-    const { packageVersionId: activePackageVersionId } = update;
-    await Packages(theirs).signAndSave({ ...row, activePackageVersionId });
-    await carry();
-    return activePackageVersionId;
-  };
-  const firstUpdate = await release('1.1.0');
-  await hasState(/^unsupported/);
-  await personal.uninstall(packageId);
-  await install();
+  const update = await storeVersion(theirs, packageId, { ...privileged, version: '1.1.0' });
+  const { packageVersionId: activePackageVersionId } = update;
+  await Packages(theirs).signAndSave({ ...row, activePackageVersionId });
+  await carry();
   await hasState(/^running 1\.1\.0$/);
 
-  const next = { ...privileged, version: '1.2.0' };
-  const { packageVersionId: nextUpdate } = await storeVersion(person.personal, packageId, next);
-  const choose = (packageVersionId: string) =>
-    personal.activate({ packageId, packageVersionId, scope: 'group' });
-  await choose(nextUpdate);
-  await trap.loader.loadPackage((await Packages(trap.store).get(packageId))!, { force: true });
-  assert.equal(trap.stateOf(row), 'running 1.1.0'); // the group is only slower
-  await choose(firstUpdate);
-  await release('1.2.0');
-  await hasState(/^unsupported/); // the personal store only has it too
-  await choose(nextUpdate);
-  await hasState(/^running 1\.2\.0$/);
-  await personal.uninstall(packageId);
-  await hasState(/^unsupported/);
+  const own = loadingIn(await foundGroup(person));
+  const fromDataContextId = theirs.dataContextId;
+  await new PackageManager(own.store).install({ packageId, fromDataContextId });
+  assert.equal(own.stateOf(row), 'running 1.1.0'); // whoever chooses it is not asked
 });
 
 test("a group's privileged package runs for its author, and for no Admin whose device has only passed it on", async (t) => {

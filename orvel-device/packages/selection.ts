@@ -2,7 +2,6 @@
 // Call these functions in the package's turn.
 
 import type { DataContext } from '../../sdk/context/data-context';
-import { leavesSandboxText } from '../../sdk/contracts/system/package-rules';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   type EffectivePackagePrefs,
@@ -14,8 +13,7 @@ import { isFollowedBy } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { ASKED } from '../../sdk/orm/unasked';
 import { readManifest } from '../../sdk/package-loading/bundles';
-import { readPackageVersion } from '../../sdk/package-loading/package-load';
-import { isPrivileged } from '../../sdk/package-loading/users-choice';
+import { trustChosen } from '../../sdk/package-loading/users-choice';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
 import type { BuildOptions } from '../../sdk/package-runtime/gateways/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -23,27 +21,19 @@ import { errorMessage } from '../../sdk/util/errors';
 import { hasRole } from './contexts';
 import { onceLoaded } from './once-loaded';
 
-export interface GroupSelectionOptions {
-  /** Whoever selects it knows what `leavesSandboxText` says. */
-  leaveSandbox?: boolean;
-}
-
 /** Answers a warning when that leaves the group pinned. */
 export async function selectForGroup(
   dataContext: DataContext,
   row: Package,
   version: PackageVersion,
-  { leaveSandbox }: GroupSelectionOptions = {},
 ): Promise<string | undefined> {
   if (version.versionTag === 'dev') {
     throw new Error(
       `A dev version runs only on the device that activates it. Release it first: orvel packages promote ${version.packageVersionId} beta`,
     );
   }
-  if (!leaveSandbox && (await wouldLeaveSandbox(dataContext, row, version))) {
-    throw new Error(leavesSandboxText(version.version));
-  }
   await assertFitsTables(dataContext, row, version);
+  await trustChosen({ dataContext, row, version });
   const newer = await findSuccessor(dataContext, version, getEffectivePackagePrefs(row));
   const versionFollowRange = newer ? 'pinned' : row.versionFollowRange;
   await onceLoaded(dataContext, row, version, () =>
@@ -58,20 +48,6 @@ export async function selectForGroup(
   );
   await followGroup(dataContext, row.packageId);
   return versionFollowRange === 'pinned' ? pinWarning(dataContext, version, 'group') : undefined;
-}
-
-/** Whether members run the app now who would not run this version, which could do all that they can. */
-export async function wouldLeaveSandbox(
-  dataContext: DataContext,
-  row: Package,
-  version: PackageVersion,
-): Promise<boolean> {
-  const selected = await readPackageVersion(dataContext, row.activePackageVersionId);
-  // A dev version runs for nobody else.
-  if (!dataContext.groupId || !selected || selected.versionTag === 'dev') return false;
-  const manifest = await readManifest({ dataContext, row, version });
-  if (manifest?.executionMode !== 'privileged') return false;
-  return !(await isPrivileged({ dataContext, row, version: selected }));
 }
 
 /** Lifts a pin: the group takes new releases again, beginning with the newest. */
@@ -93,6 +69,7 @@ export async function selectForDevice(
   version: PackageVersion,
 ): Promise<string | undefined> {
   await assertFitsTables(dataContext, row, version);
+  await trustChosen({ dataContext, row, version });
   const { packageId, packageVersionId: activePackageVersionId, versionTag } = version;
   const prefs = await readPackagePrefs(packageId, dataContext);
   const following = getEffectivePackagePrefs(row, { ...prefs, activePackageVersionId });

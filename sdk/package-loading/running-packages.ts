@@ -1,5 +1,6 @@
 import type { ToolCatalog } from '../contracts/catalog/catalog';
 import type { Package } from '../data/packages/packages';
+import { NEEDS_TRUST } from '../data/packages/trust';
 import type { PackageVersion } from '../data/packages/versions';
 import { Logger } from '../logging/logger';
 import { findContractEntry } from '../package-runtime/artifact/lookups';
@@ -21,7 +22,7 @@ import { type ContractRequirements, type MissingContract, waitingReason } from '
 import { mentionSourcesOf, type PackageRuntimeStatus, versionFieldsOf } from './runtime-state';
 import { screensOf } from './screens';
 import type { StateBoard } from './state-board';
-import { isUsersChoice, NOT_USERS_CHOICE } from './users-choice';
+import { isTrusted } from './users-choice';
 
 /** What a successful load gives. */
 export interface PackageInstance {
@@ -254,7 +255,7 @@ export class RunningPackages {
     if (!runtime) return 'This host has no isolated package runtime';
     if (runtime.supportedExecutionModes?.includes(executionMode) === false)
       return 'This package runs only on desktop or headless';
-    return (await mayRunAs(executionMode, build)) ? undefined : NOT_USERS_CHOICE;
+    return (await mayRunAs(executionMode, build)) ? undefined : NEEDS_TRUST;
   }
 
   async #skip({ packageId, name }: Package, reason: string): Promise<undefined> {
@@ -331,7 +332,7 @@ async function mayRunAs(
   { version, dataContext, identity }: Pick<PackageBuild, 'version' | 'dataContext' | 'identity'>,
 ): Promise<boolean> {
   if (executionMode !== 'privileged' || identity.startsWith('local:')) return true;
-  return isUsersChoice(version, dataContext);
+  return isTrusted(version, dataContext);
 }
 
 function lifecycleOf(

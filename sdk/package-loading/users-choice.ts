@@ -2,18 +2,12 @@ import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import { verifyPackageAuthorSignature } from '../data/packages/author';
 import { wasSignedForAuthor } from '../data/packages/dev-build';
-import { Packages } from '../data/packages/packages';
-import { getEffectivePackagePrefs, readPackagePrefs } from '../data/packages/preferences';
 import { describeSigningKey, PACKAGE_SIGNING_KEY_PREFIX } from '../data/packages/signing-key';
-import { isNewerVersion } from '../data/packages/version-rules';
-import { type PackageVersion, PackageVersions } from '../data/packages/versions';
+import { trustInPackage } from '../data/packages/trust';
+import type { PackageVersion } from '../data/packages/versions';
 import { getPersistentVar } from '../data/settings/persistent-vars-table';
+import { updateVariable } from '../data/settings/update-variable';
 import { readManifest, readManifestHere, type SelectedVersion } from './bundles';
-import { readPackageVersion } from './package-load';
-
-/** Why a group's privileged package does not run: others have chosen it, and it would have all the user's rights. */
-export const NOT_USERS_CHOICE =
-  'This package could do all that you can on this computer. To let it, switch to Personal and add it there with Get apps; uninstall an earlier version there first.';
 
 /**
  * Whether a store may go over from the chosen version to this one by itself. What a version may do is part of the
@@ -33,31 +27,23 @@ export async function isPrivileged(selected: SelectedVersion): Promise<boolean> 
   return (await readManifestHere(selected))?.executionMode === 'privileged';
 }
 
-/** Whether the user has chosen this very code: in the personal store, or they have made it. */
-export async function isUsersChoice(
+/** Whether it may do all that the user can: others choose what runs in a group. */
+export async function isTrusted(
   version: PackageVersion,
-  { groupId, userContext }: DataContext,
+  dataContext: DataContext,
 ): Promise<boolean> {
-  return (
-    !groupId ||
-    (await isChosenInPersonalStore(version, userContext)) ||
-    isOwnBuild(version, userContext)
-  );
+  const { groupId, userContext } = dataContext;
+  if (!groupId || (await isOwnBuild(version, userContext))) return true;
+  const trust = trustInPackage(version.packageId, dataContext);
+  await trust.ensureLoaded();
+  return trust();
 }
 
-async function isChosenInPersonalStore(
-  { packageId, packageBundleFileHash, version }: PackageVersion,
-  { userDataContext }: DataContext['userContext'],
-): Promise<boolean> {
-  const row = await Packages(userDataContext).get(packageId);
-  if (!row || row.disabled) return false; // its versions stay when it is uninstalled
-  const prefs = await readPackagePrefs(packageId, userDataContext);
-  const { activePackageVersionId } = getEffectivePackagePrefs(row, prefs);
-  const chosen = await readPackageVersion(userDataContext, activePackageVersionId);
-  // A group may update later than the personal store, which keeps the earlier version.
-  if (!chosen || isNewerVersion(chosen.version, version)) return false;
-  const same = await PackageVersions(userDataContext).list({ packageId, packageBundleFileHash });
-  return same.length > 0 && isPrivileged({ dataContext: userDataContext, row, version: chosen });
+/** Call it when the user chooses the version: they need not be asked about it. */
+export async function trustChosen(selected: SelectedVersion): Promise<void> {
+  const { dataContext, row } = selected;
+  if (!dataContext.groupId || !(await isPrivileged(selected))) return;
+  await updateVariable(trustInPackage(row.packageId, dataContext), () => true);
 }
 
 /**

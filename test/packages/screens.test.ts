@@ -272,22 +272,15 @@ test('a dev version added to a group says that it runs nowhere, and can be activ
   await app.see('Running v1.0.0 (dev) on this device');
 });
 
-test("an Admin hears what an update does to the members before it takes a group's app out of its sandbox", async () => {
+test("a group's app that an Admin updates may leave its sandbox, and goes on for them", async () => {
   const compass = await app.host.call('storePackage', {}, { name: 'Compass' }, groupId);
   const build: TestBuild = { provides: [providedContract('All')], executionMode: 'privileged' };
   const update = { ...build, version: '2.0.0' };
   await app.host.call('storeVersion', compass.packageId, update, groupId);
-  for (const answer of ['Cancel', 'OK'] as const) {
-    pressed = answer;
-    await app.goTo('packages');
-    await rowOf('Compass').getByRole('button', { name: 'Update' }).click();
-    assert.match(await boxes.next(), /would stop for every member .* Go on\?$/);
-    assert.deepEqual(busyWhileAsked, []);
-    await rowOf('Compass')
-      .getByText(answer === 'OK' ? 'up to date' : 'v2.0.0 available')
-      .waitFor();
-  }
+  await app.goTo('packages');
+  await rowOf('Compass').getByRole('button', { name: 'Update' }).click();
+  await rowOf('Compass').getByText('up to date').waitFor();
   await app.goTo(`packages/${compass.packageId}`);
   await page.getByRole('tab', { name: 'Info' }).click();
-  await app.see(/^This package could do all that you can .* reach any address\.$/);
+  await app.see(/^This package can do all that you can .* reach any address\.$/);
 });

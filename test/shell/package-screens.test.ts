@@ -239,6 +239,7 @@ test('the window opens while the screens of an app are on their way from another
   const fileIds = [packageBundleFileId, routesBundleFileId!, uiBundleFileId!];
   await app.host.call('loseFiles', fileIds);
   await app.reload();
+  await app.restart(); // or no file would come for the tests below
 });
 
 test('in a group, a bundle that is not the signed one is never run', async () => {
@@ -250,8 +251,7 @@ test('in a group, a bundle that is not the signed one is never run', async () =>
        .signAndSave(${JSON.stringify({ ...version, uiBundleFileId: version.routesBundleFileId })})`,
   );
   await app.reloadBy(() => app.page.evaluate(`userContext.currentlyActiveGroupId('${groupId}')`));
-  await app.goTo(forged.path);
-  await app.button('Open apps').click();
+  await forged.open();
   await app.page.getByText('Error Details').click();
   await app.see('Package ui bundle hash does not match the authorized version');
 });
@@ -268,16 +268,21 @@ test("a package without a screen says why; a member is asked before a group's ap
 
   const [founder, laptop] = await Promise.all([startPeer(t, newUser()), startPeer(t, app.user)]);
   const groupId = await founder.call('createGroup', 'Reading Room');
-  await admit(founder, groupId, laptop, GroupMemberRole.Admin);
+  await admit(founder, groupId, laptop, GroupMemberRole.Writer);
   await laptop.call('connect', await app.host.call('address'));
   await app.button(/^Current group/).click();
   await app.reloadBy(() => app.button('Reading Room').click());
   await founder.call('connect', await app.host.call('address'));
   const untilRole = (role: GroupMemberRole) =>
     app.until(`OrvelSDK.GroupMembers().roleOf('${app.user.userId}')`, role);
-  await untilRole(GroupMemberRole.Admin);
+  await untilRole(GroupMemberRole.Writer);
   const notes = newPackage('Reading Notes', `(window.hasRun = true, {})`);
-  await notes.install(showing('Chapter one'), groupId);
+  const details = { name: 'Reading Notes' };
+  await founder.call('storePackage', notes.build(showing('Chapter one')), details, groupId);
+  await app.until(
+    `OrvelSDK.Packages().get('${notes.packageId}').then((row) => row?.name)`,
+    'Reading Notes',
+  );
   await app.page.keyboard.press('Control+k');
   await app.page.keyboard.type('reading notes');
   await app.page.getByRole('option', { name: /^Reading Notes/ }).click();
@@ -285,7 +290,7 @@ test("a package without a screen says why; a member is asked before a group's ap
   await reviewScreen(app.page, 'consent-to-apps');
   await founder.call('setRole', groupId, app.user.userId);
   await app.see('You are no longer a member of Reading Room');
-  await admit(founder, groupId, laptop, GroupMemberRole.Admin);
+  await admit(founder, groupId, laptop, GroupMemberRole.Writer);
   await app.see('Open the apps of Reading Room?');
   await app.goTo(`package-nav/${notes.packageId}/below-no-app`);
   await app.button('Close New Tab').waitFor();
@@ -306,7 +311,7 @@ test("a package without a screen says why; a member is asked before a group's ap
   await reviewScreen(app.page, 'app-of-removed-member');
   // Once they are back, they go on in the same views: nobody has updated them.
   const stoppedAt = await app.page.evaluate<number>('globals.packageReloaded()');
-  await admit(founder, groupId, laptop, GroupMemberRole.Admin);
+  await admit(founder, groupId, laptop, GroupMemberRole.Writer);
   await app.until(`globals.packageReloaded() > ${stoppedAt}`, true);
   assert.equal(await app.page.evaluate(runCount('Reading Notes')), 1);
   await founder.call('setRole', groupId, app.user.userId);

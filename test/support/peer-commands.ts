@@ -21,6 +21,7 @@ import {
   type MembershipSaveOptions,
   membershipFilter,
 } from '../../sdk/data/groups/members';
+import type { Package } from '../../sdk/data/packages/packages';
 import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
 import { Users } from '../../sdk/data/users/users';
 import { rpcServerCalls } from '../../sdk/events/rpc';
@@ -42,6 +43,7 @@ import { type Note, notesMetaData } from './notes-table';
 import { callWhoCalls } from './peer-contract';
 import { holdMinuteIntervals, passMinute, shiftClock } from './process-clock';
 import { serviceCommands } from './service-commands';
+import { storePackage, type TestBuild } from './stored-packages';
 
 export interface PeerSetup {
   userId: string;
@@ -216,6 +218,8 @@ export const peerCommands = {
     await members.signAndSave({ ...member!, ...change }, options);
   },
 
+  storePackage: (build: TestBuild, changes: Partial<Package>, storeId: string) =>
+    storePackage(userContext.getDataContext(storeId), build, changes),
   async saveFile(byteCount: number, storeId?: string) {
     const bytes = randomBytes(byteCount);
     const files = Files(userContext.getDataContext(storeId));

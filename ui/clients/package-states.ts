@@ -1,4 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react';
+import { NEEDS_TRUST } from '../../sdk/data/packages/trust';
 import type { MissingContract } from '../../sdk/package-loading/requirements';
 import type { PackageRuntimeState } from '../../sdk/package-loading/runtime-state';
 import type { ScreensBundle } from '../../sdk/package-loading/screens';
@@ -13,6 +14,8 @@ export interface PackageScreenGate {
   ready: boolean;
   /** Only while the package waits with no version running. */
   missing?: MissingContract[];
+  /** It waits for the user's word. */
+  needsTrust?: boolean;
   /** Those of the version that runs, whichever is selected. Absent while none runs. */
   running?: ScreensBundle;
   lacksScreens?: boolean;
@@ -85,5 +88,6 @@ function stateToGate(state?: PackageRuntimeState): PackageScreenGate {
   );
   const { uiBundleFileId, uiBundleFileHash, lacksScreens } = state.running ?? {};
   const running = state.running && { uiBundleFileId, uiBundleFileHash };
-  return { ready: true, missing, running, lacksScreens };
+  const needsTrust = state.reason === NEEDS_TRUST || undefined;
+  return { ready: true, missing, needsTrust, running, lacksScreens };
 }

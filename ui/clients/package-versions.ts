@@ -1,7 +1,6 @@
 import { getDefaultDataContext, getUserContext } from '../../sdk/context/current';
 import { hostContract } from '../../sdk/contracts/host-client/host-contract';
 import type { FilesContract } from '../../sdk/contracts/system/file-contents';
-import { questionOnLeavingSandbox } from '../../sdk/contracts/system/package-rules';
 import { bytesToText } from '../../sdk/crypto/utf8';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import type { Package } from '../../sdk/data/packages/packages';
@@ -17,7 +16,6 @@ import { FILES_MAX_FILE_BYTES, readWholeFile } from '../../sdk/define/whole-file
 import { parseIsolatedPackageArtifact } from '../../sdk/package-runtime/artifact/text';
 import { filesContractId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { errorMessage } from '../../sdk/util/errors';
 import { ask } from '../base/message-boxes';
 import { packagesContract } from './packages';
 import { ACTIVE_STORE } from './target-store';
@@ -108,32 +106,12 @@ export async function activatePackageVersion(
   const prefs = await readPackagePrefs(packageId);
   const isForGroup =
     versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
-  const scope = isForGroup ? 'group' : 'device';
-  const outcome = await askingToLeaveSandbox(
-    (leaveSandbox) =>
-      packagesContract.tools.activatePackageVersion({
-        packageId,
-        packageVersionId,
-        scope,
-        leaveSandbox,
-      }),
-    askUser,
-  );
-  return outcome !== undefined;
-}
-
-/** Asks where the host takes a group's app out of its sandbox only for somebody who knows what that does. */
-export async function askingToLeaveSandbox<Result>(
-  select: (leaveSandbox?: true) => Promise<Result>,
-  askUser = ask,
-): Promise<Result | undefined> {
-  try {
-    return await select();
-  } catch (error) {
-    const question = questionOnLeavingSandbox(errorMessage(error));
-    if (!question) throw error;
-    return (await askUser(question)) ? select(true) : undefined;
-  }
+  await packagesContract.tools.activatePackageVersion({
+    packageId,
+    packageVersionId,
+    scope: isForGroup ? 'group' : 'device',
+  });
+  return true;
 }
 
 /**

@@ -6,20 +6,6 @@ export function packageVersionPromotionTargets(versionTag?: string): ('beta' | '
   return versionTag === 'beta' ? ['stable'] : [];
 }
 
-const TO_LEAVE_SANDBOX =
-  ' To select it all the same, call the tool with "leaveSandbox", or add --leave-sandbox to: orvel packages activate';
-
-/** Why the host takes a group's app out of its sandbox only for somebody who has read this. */
-export function leavesSandboxText(version: string): string {
-  return `v${version} could do all that its user can on a computer. So the app would stop for every member who has not added it in Personal too.${TO_LEAVE_SANDBOX}`;
-}
-
-/** The same as a question for the window, if the host has refused for that reason. */
-export function questionOnLeavingSandbox(refusal: string): string | undefined {
-  const [reason, ...rest] = refusal.split(TO_LEAVE_SANDBOX);
-  return rest.length > 0 ? `${reason} Go on?` : undefined;
-}
-
 /** What to tell the user when the group has selected a version that this device lacks. */
 export function packageGroupVersionWarning(
   packageId: string,

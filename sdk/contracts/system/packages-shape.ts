@@ -33,7 +33,6 @@ export interface PackagesTools {
     packageId: string;
     packageVersionId?: string;
     scope?: 'device' | 'group';
-    leaveSandbox?: boolean;
   }): Promise<PackageResult>;
   reloadPackage(input: { packageId: string }): Promise<PackageResult>;
   reloadAllPackages(): Promise<{ skipped?: string; results: PackageReloadOutcome[] }>;
@@ -43,7 +42,6 @@ export interface PackagesTools {
     packageVersionId: string;
     versionTag: string;
     activateForGroup?: boolean;
-    leaveSandbox?: boolean;
   }): Promise<PackagePromotionResult>;
   installDefaultPackages(): Promise<{ installed: boolean }>;
 }

@@ -114,7 +114,6 @@ function managingTools(): ContractTool[] {
             'The version. Absent with device scope: follow the group again.',
           ),
           optional('scope', 'string', '"device" (the default) or "group".'),
-          leaveSandbox(),
         ],
         outputs,
       },
@@ -167,14 +166,6 @@ function managingTools(): ContractTool[] {
   ];
 }
 
-function leaveSandbox() {
-  return optional(
-    'leaveSandbox',
-    'boolean',
-    "Also when a group's app would leave its sandbox, and so stop for members who have not added it in their personal store.",
-  );
-}
-
 function promotionTool(): ContractTool {
   return tool(
     'promotePackageVersion',
@@ -188,7 +179,6 @@ function promotionTool(): ContractTool {
           'boolean',
           'Also select this version for the group and follow it here. Needs Admin.',
         ),
-        leaveSandbox(),
       ],
       outputs: [
         ...packageResult(),

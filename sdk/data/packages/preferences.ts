@@ -45,12 +45,13 @@ export function packagePrefsVar(
 }
 
 /** Of which package and store a row of the personal store's variables holds the preferences, if it does. */
-export function ownerOfPackagePrefs(
+export function packageOfVariable(
   rowName: string,
+  variableName = PREFS_NAME,
 ): { packageId: string; dataContextId: string } | undefined {
   const [name, packageId = '', dataContextId = '', ...rest] = rowName.split('_');
-  const isOfPrefs = name === PREFS_NAME && hasIdForm(packageId) && hasIdForm(dataContextId);
-  return isOfPrefs && rest.length === 0 ? { packageId, dataContextId } : undefined;
+  const isIt = name === variableName && hasIdForm(packageId) && hasIdForm(dataContextId);
+  return isIt && rest.length === 0 ? { packageId, dataContextId } : undefined;
 }
 
 export async function readPackagePrefs(

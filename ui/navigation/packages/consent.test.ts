@@ -12,11 +12,12 @@ test("only the user agrees to a group's screens: no member does by a setting, an
   const [eve, ann] = [await openPerson('Eve'), await openPerson('Ann')];
   const [trap, other] = [await foundGroup(eve), await foundGroup(eve)];
   const [joined, joinedOther] = [
-    await joinGroup(trap, ann, GroupMemberRole.Admin),
-    await joinGroup(other, ann, GroupMemberRole.Admin),
+    await joinGroup(trap, ann, GroupMemberRole.Writer),
+    await joinGroup(other, ann, GroupMemberRole.Writer),
   ];
   const ask = () => Promise.all([ann.personal, joined, joinedOther].map(mayRunScreens));
   assert.deepEqual(await ask(), [true, false, false]);
+  assert.equal(await mayRunScreens(trap), true); // whoever chooses the apps is not asked
 
   const gateway = createIsolatedPackagePersistentVarGateway(joined);
   for (const name of ['consentToApps', `consentToApps_${trap.dataContextId}`]) {

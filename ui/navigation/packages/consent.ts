@@ -1,8 +1,10 @@
-// A package's screens can do all that the user can, and in a group others choose the packages. So the user is
-// asked before any of that code runs, once for each group: also in their own, which can get other Admins.
+// A package's screens can do all that the user can, and in a group the Admins choose the packages. So everybody else is
+// asked before any of that code runs, once for each group.
 import type { DataContext } from '../../../sdk/context/data-context';
+import { GroupMembers } from '../../../sdk/data/groups/members';
 import { groupUserVar, type PersistentVar } from '../../../sdk/data/settings/persistent-var';
 import { isFormerMember } from '../../../sdk/package-loading/former-member';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 
 /** The user's answer. It lies in their personal store, where neither the group's members nor its packages can write. */
 export function consentToApps(group: DataContext): PersistentVar<boolean> {
@@ -12,6 +14,8 @@ export function consentToApps(group: DataContext): PersistentVar<boolean> {
 export async function mayRunScreens(store: DataContext): Promise<boolean> {
   if (!store.groupId) return true;
   if (await isFormerMember(store)) return false; // whatever they had answered
+  const role = await GroupMembers(store).roleOf(store.userContext.userId);
+  if (role >= GroupMemberRole.Admin) return true;
   const consent = consentToApps(store);
   await consent.ensureLoaded();
   return consent();

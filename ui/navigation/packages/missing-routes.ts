@@ -1,11 +1,9 @@
 import { getDefaultDataContext } from '../../../sdk/context/current';
 import type { DataContext } from '../../../sdk/context/data-context';
 import { Groups } from '../../../sdk/data/groups/groups';
-import { GroupMembers } from '../../../sdk/data/groups/members';
 import { Packages } from '../../../sdk/data/packages/packages';
 import type { PersistentVar } from '../../../sdk/data/settings/persistent-var';
 import { isFormerMember } from '../../../sdk/package-loading/former-member';
-import { GroupMemberRole } from '../../../sdk/system/levels';
 import { plainFailure } from '../../base/plain-failure';
 import { consentToApps, mayRunScreens } from './consent';
 import { registerRoutesOf } from './routes-bundles';
@@ -36,7 +34,7 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
     if (!(await mayRunScreens(dataContext))) {
       return {
         heading: `Open the apps of ${await nameOf(dataContext)}?`,
-        text: `${await whoChoosesApps(dataContext)}, now and later. An app can do all that you can in Orvel and on this computer, so go on only if you trust them.`,
+        text: `The Admins of this group choose its apps, now and later. An app can do all that you can in Orvel and on this computer, so go on only if you trust them.`,
         consent: consentToApps(dataContext),
       };
     }
@@ -48,14 +46,6 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
   } catch (error) {
     return { heading, text: plainFailure(error) };
   }
-}
-
-/** Those who choose them are asked too, since other Admins may add apps of their own. */
-async function whoChoosesApps(group: DataContext): Promise<string> {
-  const role = await GroupMembers(group).roleOf(group.userContext.userId);
-  return role >= GroupMemberRole.Admin
-    ? 'You choose the apps of this group, and so do its other Admins'
-    : 'The Admins of this group choose its apps';
 }
 
 async function nameOf(group: DataContext): Promise<string> {

@@ -9,6 +9,7 @@ import {
   PackageWaitingNotice,
   PackageWaitingScreen,
 } from '../../screens/apps/waiting/package-waiting';
+import { TrustQuestion } from '../../screens/packages/trust-question';
 import {
   BundleErrorCard,
   FailureCard,
@@ -39,6 +40,7 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
     const Waiting = screen ? PackageWaitingScreen : PackageWaitingNotice;
     return <Waiting packageId={owner.packageId} missing={gate.missing} />;
   }
+  if (owner && gate.needsTrust) return <TrustQuestion packageId={owner.packageId} />;
   if (!Content) {
     if (!owner)
       return <p className="p-3">Could not find package that owns orvelUIId {orvelUIId}</p>;

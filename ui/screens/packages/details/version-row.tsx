@@ -12,11 +12,7 @@ import { classNames } from '../../../base/class-names';
 import { useQuestion } from '../../../base/hooks/use-question';
 import { useTool } from '../../../base/hooks/use-tool';
 import { ask } from '../../../base/message-boxes';
-import {
-  activatePackageVersion,
-  askingToLeaveSandbox,
-  isGroupAdmin,
-} from '../../../clients/package-versions';
+import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
 import { packagesContract } from '../../../clients/packages';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
@@ -57,15 +53,12 @@ export function VersionRow({
   const deleteQuestion = `Delete version v${pv.version} (${shortHash(pv)})?`;
 
   async function promote(versionTag: string, activateForGroup?: boolean): Promise<void> {
-    const result = await askingToLeaveSandbox((leaveSandbox) =>
-      packagesContract.tools.promotePackageVersion({
-        packageVersionId,
-        versionTag,
-        activateForGroup,
-        leaveSandbox,
-      }),
-    );
-    if (result) onNote([result.activationNote, result.warning].filter(Boolean).join(' '));
+    const result = await packagesContract.tools.promotePackageVersion({
+      packageVersionId,
+      versionTag,
+      activateForGroup,
+    });
+    onNote([result.activationNote, result.warning].filter(Boolean).join(' '));
   }
 
   return (

@@ -1,0 +1,22 @@
+import type { DataContext } from '../../context/data-context';
+import { groupUserVar, type PersistentVar } from '../settings/persistent-var';
+import { packageOfVariable } from './preferences';
+
+const TRUST_NAME = 'trustInPackage';
+
+/** Why a group's privileged package does not run yet: others have chosen it. */
+export const NEEDS_TRUST =
+  'This package can do all that you can on this computer. It starts once you open it, or activate a version of it.';
+
+/**
+ * The user's word that a group's package may do all that they can, now and in its updates. It lies in their personal
+ * store, where neither the group's members nor its packages can write.
+ */
+export function trustInPackage(packageId: string, group: DataContext): PersistentVar<boolean> {
+  return groupUserVar(`${TRUST_NAME}_${packageId}`, { defaultValue: false, dataContext: group });
+}
+
+/** Whom a row of the personal store's variables is about, if it holds such a word. */
+export function trustedPackageOf(rowName: string) {
+  return packageOfVariable(rowName, TRUST_NAME);
+}
