@@ -222,7 +222,7 @@ test('a package that Ann has put into her personal store reaches it for her alon
   }
 });
 
-test("orvel takes a group's app out of its sandbox only for an Admin who has been told what that does", async () => {
+test("an Admin takes a group's app out of its sandbox, and it runs on for them", async () => {
   const provides = [providedContract('Compass')];
   const inGroup = ['-c', annsGroup];
   const id = await ann.program.call('install', 'Compass', { provides }, annsGroup);
@@ -232,7 +232,8 @@ test("orvel takes a group's app out of its sandbox only for an Admin who has bee
   const { versions } = (await get())[0]!;
   const versionId = versions.find(({ version }) => version === update.version)!.packageVersionId;
   const activate = ['packages', 'activate', id, versionId, '--group', ...inGroup];
-  assert.match(await ann.orvel.error(...activate), /would stop for every member/);
-  await ann.orvel.text(...activate, '--leave-sandbox');
-  assert.equal((await get())[0]!.groupActivePackageVersionId, versionId);
+  await ann.orvel.text(...activate);
+  const [details] = await get();
+  assert.equal(details!.groupActivePackageVersionId, versionId);
+  assert.equal(details!.state?.running?.executionMode, 'privileged');
 });
