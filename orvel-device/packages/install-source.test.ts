@@ -41,18 +41,12 @@ test('an id stands for the package that the user knows, never for other code of 
   assert.equal(await install(), 'Diary');
   await manager.uninstall(packageId);
 
-  // The known release itself, whose next versions would be somebody else's, or other ones.
+  // The known release itself, whose next versions would be somebody else's.
   const row = (await Packages(work).get(packageId))!;
-  for (const changes of [
-    { publishPublicKey: stranger.publicKey },
-    { updateUrl: 'https://feed.test/' },
-    { versionFollowRange: 'latest' as const },
-    { followVersionTags: '*' },
-  ]) {
-    await Packages(work).signAndSave({ ...row, ...changes });
-    await assert.rejects(install(), /Different packages have the id/);
-  }
-  await Packages(work).signAndSave(row);
+  await Packages(work).signAndSave({ ...row, publishPublicKey: stranger.publicKey });
+  await assert.rejects(install(), /Different packages have the id/);
+  const others = { versionFollowRange: 'latest', followVersionTags: '*' } as const;
+  await Packages(work).signAndSave({ ...row, ...others, updateUrl: 'https://feed.test/' });
   assert.equal(await install(), 'Diary');
   await manager.uninstall(packageId);
 

@@ -22,7 +22,7 @@ export async function findInstallSource(
   if (!first) throw new Error(`Package ${packageId} was not found in any of your groups`);
   const isUsersOwn = first.dataContext === dataContext.userContext.userDataContext;
   const isSame = (other: SelectedVersion) =>
-    isSameCode(first, other) && hasSameUpdates(first.row, other.row);
+    isSameCode(first, other) && hasSamePublisher(first.row, other.row);
   if (isUsersOwn || sources.every(isSame)) return first.dataContext;
 
   const names = (await Promise.all(sources.map(describePackageToAdd))).map(
@@ -47,12 +47,8 @@ function isSameCode(first: SelectedVersion, { version: other }: SelectedVersion)
   );
 }
 
-/** A copy takes over whose updates come, and which of them. */
-function hasSameUpdates(first: Package, other: Package): boolean {
-  return (
-    first.publishPublicKey === other.publishPublicKey &&
-    (first.updateUrl ?? '') === (other.updateUrl ?? '') &&
-    (first.versionFollowRange ?? 'pinned') === (other.versionFollowRange ?? 'pinned') &&
-    (first.followVersionTags ?? '') === (other.followVersionTags ?? '')
-  );
+/** A copy takes over whose updates come. Without a key, that is whoever the feed names first. */
+function hasSamePublisher(first: Package, other: Package): boolean {
+  const { publishPublicKey: key, updateUrl } = first;
+  return key === other.publishPublicKey && (key !== '' || updateUrl === other.updateUrl);
 }

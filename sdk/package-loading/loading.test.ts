@@ -274,7 +274,7 @@ test('packages wait for the contracts they require, and start and stop with thei
   assert.match(logged(), new RegExp(`Stopped package ${top.packageId}. Waiting for Middle`));
   await loader.loadPackage((await storePackage(store, providing({ ...base, version: 2 }))).row);
   await loader.requirements.checksSettled();
-  assert.equal(stateOf(between), `waiting: ${waitingFor('Base v1 (v2 is here)')}`);
+  assert.equal(stateOf(between), `waiting: ${waitingFor('Base')}`);
 
   await loader.loadAllPackages();
   assert.deepEqual([top, between, bottom].map(stateOf), Array(3).fill('running 1.0.0'));

@@ -25,8 +25,6 @@ export interface MissingContract extends ContractVersion {
   /** When some store of this device knows the contract. */
   name?: string;
   providerPackageIds?: string[];
-  /** The newest version of it that something here does provide. */
-  providedVersion?: number;
 }
 
 /** A package chooses its ranges: one that runs to 2^53 would otherwise hang the process. */
@@ -85,13 +83,11 @@ export function describeMissingContract(
   { contractId, version, providerPackageIds }: ConsumedContract,
 ): MissingContract {
   const name = contractDefinitionOnDevice(dataContext, { contractId, version })?.name;
-  const providedVersion = dataContext.packageLoader?.contractRegistry.newestProvided(contractId);
   return {
     contractId,
     version,
     ...(name && { name }),
     ...(providerPackageIds?.length && { providerPackageIds: [...providerPackageIds] }),
-    ...(providedVersion && providedVersion !== version && { providedVersion }),
   };
 }
 
@@ -114,13 +110,6 @@ export function missingContractsLabel(missing: readonly MissingContract[]): stri
   return joinNames(missing.map(missingContractLabel));
 }
 
-export function missingContractLabel({
-  name,
-  contractId,
-  version,
-  providedVersion,
-}: MissingContract): string {
-  const label = `${name || `contract ${contractId}`} v${version}`;
-  if (providedVersion) return `${label} (v${providedVersion} is here)`;
-  return name || label;
+export function missingContractLabel({ name, contractId, version }: MissingContract): string {
+  return name || `contract ${contractId} v${version}`;
 }

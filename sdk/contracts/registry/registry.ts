@@ -218,14 +218,6 @@ export class ContractRegistry {
     return this.#known(contractId, version)?.activePackageId;
   }
 
-  /** The newest version of a contract that has a provider. */
-  newestProvided(contractId: string): number | undefined {
-    return [...this.#contractsByKey.values()]
-      .filter((known) => known.activePackageId && known.definition.contractId === contractId)
-      .map(({ definition }) => definition.version)
-      .sort((first, second) => second - first)[0];
-  }
-
   /** From the lowest on. */
   getProvidedVersions(contractId: string, providerPackageId: string): number[] {
     return this.#contractsOf(providerPackageId)
