@@ -26,7 +26,6 @@ import {
   createIsolatedPackagePersistentVarGateway,
   createMemoryIsolatedPackagePersistentVarGateway,
 } from './variable-gateways';
-import { MAX_VARIABLE_BYTES } from './variable-sizes';
 
 setChunkStore(new MemoryChunkStore());
 const ann = await openPerson();
@@ -587,31 +586,6 @@ for (const [kind, gateway] of Object.entries({
     }
   });
 }
-
-test("a package's variables have a bound, and what is stored above it can still shrink", async () => {
-  const packageId = newid();
-  const writerIn = (store: typeof group) => {
-    const gateway = createIsolatedPackagePersistentVarGateway(store);
-    return (name: string, bytes: number, scope: 'user' | 'groupUser' = 'groupUser') =>
-      gateway.set({ packageId, scope, name }, '€'.repeat(bytes / 3));
-  };
-  const most = MAX_VARIABLE_BYTES - 100;
-  const old = { persistentVarId: '', name: `${packageId}_old`, scope: 'user' } as const;
-  await PersistentVars(ann.personal).save({ ...old, value: { value: 'x'.repeat(5 * most) } });
-
-  const write = writerIn(group);
-  await assert.rejects(write('old', 6 * most, 'user'), /can hold at most 1 MiB/);
-  await write('old', 4 * most, 'user');
-  const names = Array.from({ length: 18 }, (_, index) => `v${index}`);
-  const results = await Promise.allSettled(names.map((name) => write(name, most)));
-  assert.equal(results.filter(({ status }) => status === 'fulfilled').length, 16);
-  await assert.rejects(write('v17', most), /variables of a group's package can hold at most/);
-  await write('v0', most / 2);
-  await write('v17', most / 2);
-  // Another group's package of this id has room of its own, and the user's own package has no such bound.
-  await writerIn(await foundGroup(ann, 'Second'))('v17', most);
-  for (const name of names) await writerIn(ann.personal)(name, most, 'user');
-});
 
 test('a secret variable can be neither read nor replaced, under whichever scope it is asked for', async () => {
   const gateway = createIsolatedPackagePersistentVarGateway(group);

@@ -2,7 +2,6 @@ import type { DataContext } from '../../context/data-context';
 import { getUserRole } from '../../data/authority/authority';
 import {
   packageScopedPersistentVarName,
-  packageScopedPersistentVarStorageName,
   persistentVarStorageNames,
 } from '../../data/settings/names';
 import { type PersistentVar, persistentVar } from '../../data/settings/persistent-var';
@@ -11,27 +10,18 @@ import { updateVariable } from '../../data/settings/update-variable';
 import { writeNotAuthorized } from '../../data/write-check';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { GroupMemberRole } from '../../system/levels';
-import { KeyedQueue } from '../../util/keyed-queue';
 import { copyIsolatedValue } from './copy-isolated-value';
 import type { IsolatedPackagePersistentVarGateway, IsolatedPersistentVarRef } from './types';
-import { assertFitsGroupPackage, assertFitsVariable } from './variable-sizes';
-
-interface LoadedVariable {
-  variable: PersistentVar;
-  /** In the personal store, or in the group's. */
-  storedName: string;
-}
 
 /** A package that does not share what the user keeps under its id for all stores has values of its own for this one. */
 export function createIsolatedPackagePersistentVarGateway(
   dataContext: DataContext,
   sharesUsersVariables: (packageId: string) => Promise<boolean> = async () => true,
 ): IsolatedPackagePersistentVarGateway {
-  const writes = new KeyedQueue();
   const isForAllStores = ({ scope }: IsolatedPersistentVarRef) =>
     scope === 'user' || scope === 'device';
 
-  async function load(asked: IsolatedPersistentVarRef): Promise<LoadedVariable> {
+  async function load(asked: IsolatedPersistentVarRef): Promise<PersistentVar> {
     const isShared = !isForAllStores(asked) || (await sharesUsersVariables(asked.packageId));
     const ref = isShared ? asked : inThisStoreOnly(asked);
     await assertIsOpen(dataContext, ref);
@@ -42,38 +32,25 @@ export function createIsolatedPackagePersistentVarGateway(
     });
     await variable.ensureLoaded();
     await assertIsOpen(dataContext, ref); // the row may have turned secret meanwhile
-    const { dataContextId } = dataContext;
-    return {
-      variable,
-      storedName: packageScopedPersistentVarStorageName(packageId, name, scope, dataContextId),
-    };
+    return variable;
   }
 
   return {
-    get: async (ref) => copyIsolatedValue((await load(ref)).variable()),
+    get: async (ref) => copyIsolatedValue((await load(ref))()),
     async set(ref, value) {
       const copy = copyForStorage(value);
       if (ref.scope === 'group') await assertIsWriter(dataContext);
-      const { variable, storedName } = await load(ref);
-      const { packageId } = ref;
-      // One after another, or many that are under way would each find enough room.
-      await writes.run(packageId, async () => {
-        assertFitsVariable(copy, variable());
-        if (dataContext.groupId && ref.scope !== 'group') {
-          const place = { packageId, storedName };
-          await assertFitsGroupPackage(dataContext.userContext, place, copy, variable());
-        }
-        await updateVariable(variable, () => copy);
-      });
+      const variable = await load(ref);
+      await updateVariable(variable, () => copy);
       return copyIsolatedValue(variable());
     },
     async subscribe(ref, callback) {
-      const { variable } = await load(ref);
+      const variable = await load(ref);
       const tell = () => callback(copyIsolatedValue(variable()));
       // The user may have installed another package of this id since.
       const tellIfStillShared = () =>
         load(ref).then(
-          (current) => current.variable === variable && tell(),
+          (current) => current === variable && tell(),
           () => {},
         );
       const isGuarded = dataContext.groupId && isForAllStores(ref);
@@ -94,7 +71,6 @@ export function createMemoryIsolatedPackagePersistentVarGateway(): IsolatedPacka
     get: async (ref) => copyIsolatedValue(valuesByKey.get(keyOf(ref))),
     async set(ref, value) {
       const copy = copyForStorage(value);
-      assertFitsVariable(copy, valuesByKey.get(keyOf(ref)));
       valuesByKey.set(keyOf(ref), copy);
       for (const { key, callback } of [...subscriptions]) {
         if (key === keyOf(ref)) callback(copyIsolatedValue(copy));
