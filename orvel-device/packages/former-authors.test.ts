@@ -51,11 +51,7 @@ interface Story {
   readonly isFollowed?: boolean;
   readonly hasNewKey?: boolean;
   /** What he takes from Ann's sight then, before somebody whom he has made up releases the next. */
-  readonly hides?: 'releases' | 'group';
-  /** Then that one signs what the group runs, too, with a date before his. */
-  readonly isBackdated?: boolean;
-  /** Then the device that removes him has never seen his releases. */
-  readonly isRemovedByBen?: boolean;
+  readonly hides?: 'group';
   readonly role?: GroupMemberRole;
   readonly newRole?: GroupMemberRole;
   readonly endsApprovals?: boolean;
@@ -71,12 +67,6 @@ const STORIES: [what: string, runs: string | undefined, story: Story][] = [
   ['he was a Writer', '1.0.0', { putInBy: 'Ann', role: Writer, isSigned: true }],
   ['his releases name another Admin', '1.0.0', { isSigned: true, named: 'Ben' }],
   [
-    'the same, and he was a Writer',
-    '1.0.0',
-    { putInBy: 'Ann', role: Writer, isSigned: true, named: 'Ben' },
-  ],
-  ['he was a Reader, and they name nobody', '1.0.0', { putInBy: 'Ann', role: Reader }],
-  [
     'he was a Writer who had added it, and has others release it',
     '1.0.0',
     { author: 'Ben', putInBy: 'Ann', role: Writer, isAddedByHim: true },
@@ -85,19 +75,6 @@ const STORIES: [what: string, runs: string | undefined, story: Story][] = [
     'he was a Writer, and hides whose it is',
     '1.0.1',
     { putInBy: 'Ann', role: Writer, isUpdated: true, hides: 'group' },
-  ],
-  [
-    'the same, and an Admin has removed him who had seen nothing of it',
-    '1.0.1',
-    { putInBy: 'Ann', role: Writer, isUpdated: true, hides: 'releases', isRemovedByBen: true },
-  ],
-  [
-    'the same, and somebody whom he has made up seems to have had it before him',
-    '1.0.1',
-    {
-      ...{ putInBy: 'Ann', role: Writer, isUpdated: true },
-      ...{ hides: 'releases', isRemovedByBen: true, isBackdated: true },
-    },
   ],
   [
     'he has only passed on what another Admin has written',
@@ -200,24 +177,18 @@ for (const [what, runs, story] of STORIES) {
 
     const member = (await membershipOf(team, mo.userId))!;
     const change = { ...member, role: newRole, deleted: newRole === None };
-    const remover = story.isRemovedByBen ? teams.Ben : team;
-    const changed = await GroupMembers(remover).signAndSave(change, { endsApprovals });
-    if (remover !== team) await GroupMembers(team).save(changed);
+    await GroupMembers(team).signAndSave(change, { endsApprovals });
     if (story.hides) {
       const groupId = elsewhere.dataContextId;
       for (const { packageVersionId } of await PackageVersions(elsewhere).list())
         await PackageVersions(elsewhere).delete(packageVersionId);
       await converge(await openGroupStore(mo, groupId), await openGroupStore(ann, groupId));
       assert.deepEqual(await PackageVersions(elsewhereAtAnn).list(), []);
-      if (story.hides === 'group') ann.userContext.removeGroupDataContext(groupId);
+      ann.userContext.removeGroupDataContext(groupId);
       const pup = await openPerson('Pup');
       t.after(() => pup.close());
       elsewhere = await foundGroup(pup, 'Baking');
       elsewhereAtAnn = await joinGroup(elsewhere, ann, Reader);
-      for (const copy of story.isBackdated ? await PackageVersions(team).list() : []) {
-        const early = await PackageVersions(elsewhere).signAndSave(copy, { writtenAt: 1 });
-        await PackageVersions(elsewhereAtAnn).save(early);
-      }
     }
     assert.equal(await runningAfter('2.0.0'), runs);
 

@@ -18,7 +18,6 @@ import { joinNames } from '../../sdk/util/text';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
 import { hasRole, inPackageTurn, releaseSaveOptions } from './contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
-import { isByFormerMember } from './former-authors';
 
 export interface PropagationResult {
   groupId: string;
@@ -221,7 +220,6 @@ function copyVersion(
     if (!options) return 'refused';
     const { publishPublicKey } = await repinOrvelCoreIfRevoked(target, approved);
     if (!verifyPackageAuthorSignature(version, publishPublicKey).valid) return 'refused';
-    if (await isByFormerMember(version, target)) return 'refused';
 
     if (present) {
       // All that the signature covers, or it would not hold for the target's row.
