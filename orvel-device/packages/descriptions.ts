@@ -136,6 +136,6 @@ export async function describePackageToAdd(selected: SelectedVersion): Promise<P
     sourceDataContextId: dataContextId,
     sourceName: isRemoved ? `Removed from ${storeName}` : storeName,
     unsupportedHere: state?.status === 'unsupported' && state.reason !== NEEDS_TRUST,
-    isSandboxed: manifest !== undefined && manifest.executionMode !== 'privileged',
+    isSandboxed: manifest?.executionMode !== 'privileged',
   };
 }

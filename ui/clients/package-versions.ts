@@ -136,15 +136,7 @@ async function mayLeaveSandbox(version: PackageVersion, askUser: typeof ask): Pr
   );
 }
 
-/** Of the version that runs, or else of the one that is chosen: it may be stopped for that very reason. */
-export async function isPackagePrivileged(packageId: string): Promise<boolean> {
-  const { requested, state } = (await packagesContract.tools.getPackage({ packageId })).package;
-  if (state?.running) return state.running.executionMode === 'privileged';
-  const version = requested && (await PackageVersions().get(requested.packageVersionId));
-  return version !== undefined && !(await isSandboxed(version));
-}
-
-/** False for a version whose files have yet to come: nobody can tell. */
+/** True for a version whose files have yet to come: hardly any is not. */
 async function isSandboxed({ packageBundleFileId }: PackageVersion): Promise<boolean> {
   try {
     const { bytes } = await readWholeFile(files.read, packageBundleFileId, {
@@ -153,7 +145,7 @@ async function isSandboxed({ packageBundleFileId }: PackageVersion): Promise<boo
     const { manifest } = parseIsolatedPackageArtifact(bytesToText(bytes));
     return manifest.executionMode !== 'privileged';
   } catch {
-    return false;
+    return true;
   }
 }
 

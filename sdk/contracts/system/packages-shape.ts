@@ -87,7 +87,7 @@ export interface PackageToAdd {
   /** "Personal", or the group's name. */
   sourceName: string;
   unsupportedHere?: boolean;
-  /** False also for one whose files have yet to come to this device. */
+  /** True also for one whose files have yet to come to this device. */
   isSandboxed?: boolean;
   /** It requires the very package that waits for it. Only in a report of requirements. */
   cycle?: boolean;

@@ -3,36 +3,28 @@ import type { HttpContract } from '../../../../sdk/contracts/system/http';
 import { httpContractId } from '../../../../sdk/system/ids';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { usePackageRuntimeStates } from '../../../clients/package-states';
-import { isPackagePrivileged } from '../../../clients/package-versions';
 import { ACTIVE_STORE } from '../../../clients/target-store';
 
 const httpContract = hostContract<HttpContract>(httpContractId, 1, ACTIVE_STORE);
 
-/** The hosts that the version may reach which runs, or would if it could. Shows nothing when the host cannot tell. */
+/** The hosts that the running version may reach. Shows nothing when the host cannot tell. */
 export function PackageNetworkPanel({ packageId }: { packageId: string }) {
-  const running = usePackageRuntimeStates()?.[packageId]?.running;
+  const runningId = usePackageRuntimeStates()?.[packageId]?.running?.packageVersionId;
   const { value: policy } = useLiveQuery(
-    {
-      read: async () => ({
-        ...(await httpContract.tools.describePolicy({ packageId })),
-        isPrivileged: await isPackagePrivileged(packageId),
-      }),
-      watch: () => [],
-    },
-    [packageId, running?.packageVersionId],
+    { read: () => httpContract.tools.describePolicy({ packageId }), watch: () => [] },
+    [packageId, runningId],
   );
   if (!policy) return null;
-  const { allowedHosts, credentials, isPrivileged } = policy;
-  // What it declares is for its requests through the host, and holds nothing else of it back.
-  const summary = isPrivileged
-    ? `This package ${running ? 'can' : 'could'} do all that you can on this computer, and reach any address.`
-    : 'This package does not declare outbound network access.';
+  const { allowedHosts, credentials } = policy;
   if (allowedHosts.length + credentials.length === 0) {
-    return <p className="small text-body-secondary">{summary}</p>;
+    return (
+      <p className="small text-body-secondary">
+        This package does not declare outbound network access.
+      </p>
+    );
   }
   return (
     <div className="small text-break">
-      {isPrivileged && <p className="text-body-secondary">{summary}</p>}
       <div className="fw-semibold mb-1">Network access</div>
       <ul className="font-monospace">
         {allowedHosts.map((host) => (
