@@ -233,7 +233,7 @@ test("a release whose file's row comes late goes on then", async (t) => {
   const version = await storeVersion(elsewhere, packageId, { version: '2.0.0' });
   await propagatePvOnChanged(person.userContext);
   await saveSigned(store, version);
-  await eventually(() => assert.match(logged(), /propagation\] \w+ waits for its files/));
+  await eventually(() => assert.match(logged(), /missing files for \w+, retrying/));
   await Files(store).saveFileRecord((await Files(elsewhere).get(version.packageBundleFileId))!);
   await eventually(async () =>
     assert.equal(

@@ -52,7 +52,7 @@ export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
     lackingFiles.add(release); // first, or the rows could slip by
     const isDeleted = !(await PackageVersions(release.source).get(packageVersionId));
     if (isDeleted || (await propagateToAdminGroups(release))) lackingFiles.delete(release);
-    else console.warn(`[propagation] ${packageVersionId} waits for its files`);
+    else console.warn(`[propagation] missing files for ${packageVersionId}, retrying...`);
   }
   function spreadInBackground(release: Release): void {
     spread(release).catch((error) => {

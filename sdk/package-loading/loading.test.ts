@@ -240,7 +240,7 @@ test('a package disabled during its upgrade does not start on its old version in
   await storeVersion(store, notes.packageId, { version: '2.0.0' });
   const { getFileContents } = Files(store);
   t.mock.method(Files(store), 'getFileContents').mock.mockImplementationOnce(async (fileId) => {
-    await loader.loadPackage(await Packages(store).signAndSave({ ...notes.row, disabled: true }));
+    await loader.loadPackage({ ...notes.row, disabled: true });
     return getFileContents.call(Files(store), fileId);
   });
   assert.equal((await resolveDevicePackageVersion(notes.row, store)).loaded, false);

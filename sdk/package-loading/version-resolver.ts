@@ -75,6 +75,7 @@ class Resolution {
   readonly #prefs: PackagePrefs;
   readonly #effective: EffectivePackagePrefs;
   readonly #options: ResolveVersionOptions;
+  readonly #lastStop: number | undefined;
   #choices?: unknown;
   #isOvertaken = false;
 
@@ -91,6 +92,7 @@ class Resolution {
     this.#prefs = prefs;
     this.#effective = getEffectivePackagePrefs(row, prefs);
     this.#options = options;
+    this.#lastStop = this.#readLastStop();
   }
 
   async run(): Promise<PackageVersionResolution> {
@@ -262,7 +264,9 @@ class Resolution {
     const { packageVersionId } = version;
     const localPath = this.#options.localPath ?? (await this.#findFolder(version));
     // To fetch a release takes a while, in which the user may choose another, or remove the package.
-    if (!deepEqual(await this.#readChoices(), this.#choices)) this.#isOvertaken = true;
+    const hasChanged = !deepEqual(await this.#readChoices(), this.#choices);
+    const lastStop = this.#readLastStop();
+    if (hasChanged || (lastStop && lastStop !== this.#lastStop)) this.#isOvertaken = true;
     // A second choice would overtake the later load in its turn, or start a package just stopped.
     if (this.#isOvertaken) return false;
     this.triedIds.add(packageVersionId);
@@ -276,6 +280,12 @@ class Resolution {
       },
     });
     return instance !== undefined;
+  }
+
+  /** When the package was stopped, if it has not been started since. */
+  #readLastStop(): number | undefined {
+    const { status, updatedAt } = this.#loader.getPackageRuntimeState(this.#row.packageId) ?? {};
+    return status === 'disabled' || status === 'unloaded' ? updatedAt : undefined;
   }
 
   /** All that people have decided on what runs. */
