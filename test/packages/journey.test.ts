@@ -182,10 +182,8 @@ test('promoted and added through "Get apps", it reaches a member, and both edit 
   await ann.page.keyboard.press('Escape');
   await ann.until('document.activeElement.innerText', 'Get apps');
 
-  for (const member of [ann, ben]) {
-    await tile(member, 'More in Home', 'My List').click();
-    await member.button('Open apps').click();
-  }
+  for (const member of [ann, ben]) await tile(member, 'More in Home', 'My List').click();
+  await ben.button('Open apps').click(); // Ann chooses the group's apps herself
   await ben.page.getByLabel('New item').fill('bread');
   await ben.button('Add').click();
   await ann.page.getByRole('checkbox', { name: 'bread' }).click();

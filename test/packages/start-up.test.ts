@@ -48,7 +48,6 @@ test('the core package comes from the signed feed at the first start, and a grou
   assert.match(JSON.stringify(await orvel.tool('new-id', {}, '-c', groupId)), /"[0-9a-z]{25}"/);
   await app.reloadBy(() => app.page.evaluate(`userContext.currentlyActiveGroupId('${groupId}')`));
   await app.button('New Id').click();
-  await app.button('Open apps').click();
   await app.button('Make one').click();
   await eventually(async () => assert.match(await app.field('Id').inputValue(), /^[0-9a-z]{25}$/));
   assert.doesNotMatch(app.host.output, new RegExp(`Installed orvel-core in ${without}`));

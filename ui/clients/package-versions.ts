@@ -114,10 +114,7 @@ export async function activatePackageVersion(
   return true;
 }
 
-/**
- * Asks before something runs outside the sandbox. A group's does that only for those who have chosen it in their
- * personal store too.
- */
+/** Asks before something runs outside the sandbox. A group's app asks each member itself, when they first open it. */
 export async function acceptsAllRights(what: string, askUser = ask): Promise<boolean> {
   if ((await getDefaultDataContext()).groupId) return true;
   return askUser(
