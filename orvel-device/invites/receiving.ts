@@ -8,7 +8,6 @@ import {
   getGroupAuthority,
   readmitsFounder,
 } from '../../sdk/data/authority/authority';
-import { countDevicesOf } from '../../sdk/data/devices/devices';
 import { otherKeyQuestion } from '../../sdk/data/groups/members';
 import { isEndOfInvite } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
@@ -34,7 +33,6 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
-import { PATIENCE_MS } from '../mesh/heard-stores';
 import { approveRequest, isRevoked, readHeldApproval } from './answering';
 import { addContact, isSamePerson, presentIdentityOf } from './contacts';
 import { mayRemovalFall } from './ended-grant';
@@ -51,15 +49,7 @@ import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from '.
 import { readMembership } from './known-membership';
 import { isGrantOf } from './letting-in-again';
 import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
-import {
-  ASK_ANOTHER_ADMIN,
-  groupToInviteTo,
-  isFormerAdmin,
-  isInGroup,
-  join,
-  MAY_NOT_APPROVE,
-  roleOf,
-} from './membership';
+import { ASK_ANOTHER_ADMIN, isFormerAdmin, isInGroup, join, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
 
 export interface ReceivedMessage<Message = InviteMessage> {
@@ -88,10 +78,6 @@ const MAX_NOTED_LETTERS = 16;
 /** By one open link, without being asked about. It may have come into anybody's hands. */
 const MAX_ADMITTED_A_DAY = 200;
 const DAY_MS = 86_400_000;
-const MAYBE_REVOKED =
-  'Another of your devices was off when they asked, and may have revoked this link.';
-const MAYBE_REMOVED =
-  'Another Admin was off when they asked, and may have removed them before, under another name.';
 const WAS_HERE = 'This person has been in the group before, and left or was removed.';
 const NOTE_MAX_LENGTH = 500;
 
@@ -278,35 +264,20 @@ async function whyRefused(
     : undefined;
 }
 
-/**
- * What cannot be approved by itself is put to the user, with the reason. Another of their devices may have revoked
- * the link, so the request waits for one first.
- */
+/** At once, by what this device knows. What cannot be approved by itself is put to the user, with the reason. */
 export async function approveIfOpen(
   context: InviteContext,
   request: Invite,
   link: Invite,
 ): Promise<Outcome> {
-  const { heard, rows, userContext } = context;
+  const { rows } = context;
   if (request.mode !== 'open' || isOverdue(request)) return HANDLED;
   if (await isRevoked(context, link)) {
     const refusal = await declineOf(context, request, REVOKED);
     await rows.resolve(request, 'declined', refusal, UNASKED);
     return HANDLED;
   }
-  const mayBeRevoked = !(await heard.has([userContext.userId]));
-  const mayBeRemoved = !(await hasHeardOfRemovals(context, link));
-  // A clock that is set back must not keep it waiting, and nobody could come while this device was off or asleep.
-  const waitedMs = Math.min(Math.abs(Date.now() - request.createdAt.getTime()), heard.awakeMs);
-  if ((mayBeRevoked || mayBeRemoved) && waitedMs < PATIENCE_MS) return HANDLED;
   try {
-    const { groupId, role = GroupMemberRole.None } = link;
-    // Whoever cannot approve it needs no other reason.
-    if (groupId) await groupToInviteTo(userContext, groupId, role, MAY_NOT_APPROVE);
-    // What this device knows of them tells the user more than what it may have missed.
-    await assertSenderHasLostNothing(context, request);
-    if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
-    if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
     const judge = async () => {
       // Of the two reasons this one tells the user more.
       await assertSenderHasLostNothing(context, request);
@@ -320,24 +291,6 @@ export async function approveIfOpen(
     await rows.change(request, { mode: 'approve', note }, UNASKED);
   }
   return HANDLED;
-}
-
-/**
- * Whether this device knows who was removed since the link was made. It has missed nothing if it has been awake ever
- * since, with the group on the user's list, or if nobody else can remove anybody.
- */
-async function hasHeardOfRemovals(
-  { heard, userContext }: InviteContext,
-  { groupId, createdAt }: Invite,
-): Promise<boolean> {
-  const { userId, userDataContext } = userContext;
-  if (!groupId || !userContext.groupIds().includes(groupId)) return true;
-  if (Math.abs(Date.now() - createdAt.getTime()) < heard.openMs(groupId)) return true;
-  const { roles } = await getGroupAuthority(userContext, groupId);
-  const isAdmin = ([id, role]: [string, GroupMemberRole]) =>
-    id !== userId && role >= GroupMemberRole.Admin;
-  const hasOthers = [...roles].some(isAdmin) || (await countDevicesOf(userDataContext, userId)) > 1;
-  return !hasOthers || ((await heard.has([groupId])) && (await heard.hasFromAdmin(groupId)));
 }
 
 /** They still have the link, and can ask under another name. */

@@ -50,7 +50,7 @@ import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { admit } from './membership';
 import { applyMessage, openMessage } from './receiving';
 import { renewInvites } from './renewing';
-import { decideOpenRequests, takeEarlyApprovals, tidyInvites } from './upkeep';
+import { takeEarlyApprovals, tidyInvites } from './upkeep';
 
 test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
   const ann = await openPerson('Ann');
@@ -683,94 +683,28 @@ test('a former Admin is asked for no second approval of somebody who was removed
   await assert.rejects(approveRequest(context, request), /Deny the request, so that they can ask/);
 });
 
-test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {
+test('an open link lets in at once whatever others may have decided unheard, and asks only after a removal', async () => {
   const ann = await openPerson('Ann');
-  let isHeard = false;
-  const heard = { has: async () => isHeard, awakeMs: 0 };
-  const context = inviteContextOf(ann, heard);
-  const { rows } = context;
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  const role = GroupMemberRole.Reader;
-  for (const [event, status, mode] of [
-    ['heard', 'accepted', 'open'],
-    ['heard that it was revoked', 'declined', 'open'],
-    ['nobody could come while the lid was shut', 'pending', 'open'],
-    ['nobody came', 'pending', 'approve'],
-  ] as const) {
-    isHeard = false;
-    const terms = { groupId, role, mode: 'open', uses: 'unlimited' } as const;
-    const { token } = await issueGroupLink(context, terms);
-    const bob = newIdentity('Bob');
-    const requestId = await askByLink(context, token, bob);
-    const requestNow = async () => {
-      await decideOpenRequests(context);
-      const request = await rows.table.get(requestId);
-      return [request?.status, request?.mode];
-    };
-    assert.deepEqual(await requestNow(), ['pending', 'open']);
-
-    isHeard = event.startsWith('heard');
-    heard.awakeMs = event === 'nobody came' ? 11 * 60_000 : 0;
-    if (event === 'heard that it was revoked') {
-      await rows.resolve((await rows.get(inviteIdOf.issued(token.nonce)))!, 'revoked', {}, ASKED);
-    }
-    if (!isHeard) t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
-    assert.deepEqual(await requestNow(), [status, mode], event);
-    t.mock.timers.reset();
-    const isMember = (await GroupMembers(group).roleOf(bob.userId)) === role;
-    assert.equal(isMember, event === 'heard', event);
-  }
-});
-
-test('an open link from before the last sleep lets nobody in until an Admin has told who was removed since', async (t) => {
-  const ann = await openPerson('Ann');
-  let isHeard = false;
-  t.mock.method(performance, 'now', () => 20 * 3_600_000); // the program has run for longer
   const context = inviteContextOf(ann, {
-    awakeMs: 60_000,
-    has: async () => true,
-    hasFromAdmin: async () => isHeard,
+    ...{ awakeMs: 0, has: async () => false, hasFromAdmin: async () => false },
   });
   const { rows } = context;
   const group = await foundGroup(ann);
+  await addMember(group, newIdentity('Ben'), GroupMemberRole.Admin);
   const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
   const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
-  const link = (await rows.get(inviteIdOf.issued(token.nonce)))!;
-  await rows.change(link, { createdAt: new Date(Date.now() - 3_600_000) }, ASKED);
-  async function ask() {
-    const requestId = await askByLink(context, token, newIdentity('Guest'));
-    return async () => (await rows.get(requestId))?.status;
-  }
-  assert.equal(await (await ask())(), 'accepted', 'nobody else can have removed anybody');
-  await addMember(group, newIdentity('Ben'), GroupMemberRole.Admin);
-  const statusOf = await ask();
-  assert.equal(await statusOf(), 'pending');
-  isHeard = true;
-  await decideOpenRequests(context);
-  assert.equal(await statusOf(), 'accepted');
-});
-
-test('whoever comes by an open link after a removal is named as such, also where no Admin comes to tell of others', async (t) => {
-  const ann = await openPerson('Ann');
-  const heard = { awakeMs: 0, hasFromAdmin: async () => false };
-  const context = inviteContextOf(ann, heard);
-  const group = await foundGroup(ann);
-  await addMember(group, newIdentity('Ben'), GroupMemberRole.Admin);
+  const ask = async (guest: ReturnType<typeof newIdentity>) =>
+    rows.get(await askByLink(context, token, guest));
   const eve = newIdentity('Eve');
-  const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
-  const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
-  await GroupMembers(group).delete(await addMember(group, eve, GroupMemberRole.Reader));
-  const requestIds = [
-    await askByLink(context, token, eve),
-    await askByLink(context, token, newIdentity('Guest')),
-  ];
-  heard.awakeMs = 11 * 60_000;
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
-  await decideOpenRequests(context);
-  const [eves, guests] = await Promise.all(requestIds.map((id) => context.rows.get(id)));
-  assert.match(eves?.note ?? '', /has been in the group before/);
-  assert.match(guests?.note ?? '', /may have removed them before, under another name/);
+  assert.equal((await ask(eve))?.status, 'accepted');
+  assert.equal(await GroupMembers(group).roleOf(eve.userId), GroupMemberRole.Reader);
+
+  await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: eve.userId }))!);
+  assert.match((await ask(eve))?.note ?? '', /has been in the group before/);
+  assert.match((await ask(newIdentity('Guest')))?.note ?? '', /removed after this link was made/);
+
+  await rows.resolve((await rows.get(inviteIdOf.issued(token.nonce)))!, 'revoked', {}, ASKED);
+  assert.equal(await ask(newIdentity('Late')), undefined);
 });
 
 test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {

@@ -180,7 +180,7 @@ async function revokeIfRemoved(context: InviteContext, inviteId: string): Promis
   }
 }
 
-/** Those by an open link that came before another device of the user could tell whether it still stands. */
+/** Those by an open link that a kill has kept from being decided as they came. */
 export function decideOpenRequests(context: InviteContext): Promise<void> {
   return attemptRequests(context, 'decide', { mode: 'open' }, (request, link) =>
     approveIfOpen(context, request, link),
