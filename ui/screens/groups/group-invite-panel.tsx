@@ -20,10 +20,8 @@ import { GRANTABLE_ROLES } from './roles';
 
 export interface GroupInvitePanelProps {
   groupId: string;
-  /** Members already, who can only be sent a link. */
+  /** Not offered as contacts. */
   excludeUserIds: readonly string[];
-  /** Those of them who have yet to accept. */
-  awaitedUserIds: readonly string[];
   /** Nobody can offer a role above their own. */
   myRole: GroupMemberRole;
 }
@@ -31,8 +29,6 @@ export interface GroupInvitePanelProps {
 interface Candidate extends PersonEntry {
   id: string;
   name: string;
-  /** Why only a link can be sent to them. */
-  obstacle?: string;
 }
 
 const METHODS = ['Contacts', 'Share a link'] as const;
@@ -50,11 +46,9 @@ const MODES: Choice<GroupInviteMode>[] = [
   { value: 'open', label: 'Anyone with the link joins' },
 ];
 const DESCRIPTIONS_BY_MODE: Record<GroupInviteMode, string> = {
-  approve: 'People who use this link appear under Activity as join requests for you to approve.',
+  approve: 'People who use this link appear below as join requests for you to approve.',
   open: 'Anyone with this link joins immediately. Revoke it from the pending list when you are done.',
 };
-const MEMBER = 'Already a member. If they have lost the group, send a link.';
-const INVITED = 'Already invited. If the invite does not reach them, send a link.';
 const ROW_CLASS = 'd-flex flex-wrap align-items-end gap-2';
 
 export function GroupInvitePanel(props: GroupInvitePanelProps) {
@@ -78,43 +72,36 @@ export function GroupInvitePanel(props: GroupInvitePanelProps) {
             ))}
           </fieldset>
         </div>
-        {method === 'Contacts' ? (
-          <ContactsForm {...props} onChooseLink={() => setMethod('Share a link')} />
-        ) : (
-          <LinkForm {...props} />
-        )}
+        {method === 'Contacts' ? <ContactsForm {...props} /> : <LinkForm {...props} />}
       </div>
       <PendingWorkLink type="group" groupId={props.groupId} />
     </>
   );
 }
 
-function ContactsForm({
-  groupId,
-  excludeUserIds,
-  awaitedUserIds,
-  myRole,
-  onChooseLink,
-}: GroupInvitePanelProps & { onChooseLink(): void }) {
+function ContactsForm({ groupId, excludeUserIds, myRole }: GroupInvitePanelProps) {
   const [picks, setPicks] = useState<Candidate[]>([]);
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Writer);
-  const [invitedIds, setInvitedIds] = useState<string[]>([]);
+  const [outcome, setOutcome] = useState('');
   const { isBusy, error, run } = useAction('Could not send the invite.');
-  const known = useLatest({ excludeUserIds, awaitedUserIds });
-  const search = useCallback((text: string) => findPeople(text, known.current), [known]);
+  const memberIds = useLatest(excludeUserIds);
+  const search = useCallback((text: string) => findPeople(text, memberIds.current), [memberIds]);
 
   async function send(): Promise<void> {
-    setInvitedIds([]);
+    setOutcome('');
+    let queuedCount = 0;
     for (const { id: userId } of picks) {
-      await invitesContract.tools.inviteContactToGroup({ groupId, userId, role });
+      const terms = { groupId, userId, role };
+      const { result } = await invitesContract.tools.inviteContactToGroup(terms);
+      if (result.deliveryState === 'queued') queuedCount++;
     }
     setPicks([]);
-    setRole(GroupMemberRole.Writer); // the next person may get less than these
-    setInvitedIds(picks.map(({ id }) => id));
+    const outlook = queuedCount
+      ? `${queuedCount} will be delivered when they are reachable.`
+      : 'They will appear once they accept.';
+    setOutcome(`Invited ${picks.length}. ${outlook}`);
   }
 
-  // The list below tells the rest once somebody has answered.
-  const areAwaited = invitedIds.every((userId) => awaitedUserIds.includes(userId));
   const sendLabel = picks.length > 1 ? `Invite ${picks.length} contacts` : 'Invite contact';
   return (
     <>
@@ -126,9 +113,7 @@ function ContactsForm({
             disabled={isBusy}
             searchFn={search}
             selectedItems={picks}
-            onSelectionChange={(chosen) =>
-              chosen.some(({ obstacle }) => obstacle) ? onChooseLink() : setPicks(chosen)
-            }
+            onSelectionChange={setPicks}
             renderItem={(candidate) => <CandidateItem {...candidate} />}
           />
         </div>
@@ -142,10 +127,9 @@ function ContactsForm({
           {isBusy ? 'Sending…' : sendLabel}
         </button>
       </fieldset>
-      {invitedIds.length > 0 && areAwaited && (
+      {outcome && (
         <StatusAlert tone="success" className="mb-0">
-          Invited {invitedIds.length}. They hear of it once they can be reached, and join once they
-          accept.
+          {outcome}
         </StatusAlert>
       )}
       <ErrorAlert text={error} />
@@ -154,39 +138,26 @@ function ContactsForm({
 }
 
 function CandidateItem(candidate: Candidate) {
-  const { id, name, obstacle } = candidate;
+  const { id, name } = candidate;
   return (
     <div className="d-flex align-items-center gap-2">
       <div className="flex-grow-1 overflow-hidden">
         <div className="fw-semibold text-truncate">{name}</div>
         <div className="small text-body-secondary text-truncate">{id}</div>
-        {obstacle && <div className="small">{obstacle}</div>}
       </div>
       <StandingBadge {...candidate} />
     </div>
   );
 }
 
-/** Members come last: somebody who has lost all their devices is still one, and looked for here. */
-async function findPeople(
-  text: string,
-  {
-    excludeUserIds,
-    awaitedUserIds,
-  }: Pick<GroupInvitePanelProps, 'excludeUserIds' | 'awaitedUserIds'>,
-): Promise<Candidate[]> {
+async function findPeople(text: string, memberIds: readonly string[]): Promise<Candidate[]> {
   const wanted = foldName(text);
-  const people = (await readPeople(await getUserContext())).filter(({ user }) =>
-    foldName(user.name).includes(wanted),
+  const people = (await readPeople(await getUserContext())).filter(
+    ({ user }) => foldName(user.name).includes(wanted) && !memberIds.includes(user.userId),
   );
-  const candidates = people.map((person): Candidate => {
-    const { userId: id, name } = person.user;
-    if (!excludeUserIds.includes(id)) return { ...person, id, name };
-    return { ...person, id, name, obstacle: awaitedUserIds.includes(id) ? INVITED : MEMBER };
-  });
-  return candidates
-    .sort((a, b) => Number(!!a.obstacle) - Number(!!b.obstacle))
-    .slice(0, SUGGESTION_COUNT);
+  return people
+    .slice(0, SUGGESTION_COUNT)
+    .map((person) => ({ ...person, id: person.user.userId, name: person.user.name }));
 }
 
 function LinkForm({ groupId, myRole }: GroupInvitePanelProps) {

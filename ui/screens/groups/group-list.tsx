@@ -2,8 +2,7 @@ import { useState } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { mentionPreviewText } from '../../../sdk/mentions/preview';
-import { GroupMemberRole, getRoleLabel } from '../../../sdk/system/levels';
+import { type GroupMemberRole, getRoleLabel } from '../../../sdk/system/levels';
 import { countOf } from '../../../sdk/util/text';
 import { useAction } from '../../base/hooks/use-action';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
@@ -28,7 +27,7 @@ export interface GroupSummary {
   group: Group;
   /** Absent while the group's database cannot be read. */
   memberCount?: number;
-  /** Absent once they are out. */
+  /** Absent without a member row, which a founder does not need. */
   myRole?: GroupMemberRole;
 }
 
@@ -79,15 +78,12 @@ async function readSummaries(userContext: UserContext): Promise<GroupSummary[]> 
   const groups = await Groups(userContext.userDataContext).list({ disabled: { $ne: true } });
   return Promise.all(
     sortedByName(groups).map(async (group) => {
-      // A row says what somebody gave, which may have ended since.
-      const store = userContext.getDataContext(group.groupId);
-      const counted = await GroupMembers(store)
-        .countedRoles()
+      const members = await GroupMembers(userContext.getDataContext(group.groupId))
+        .list({ deleted: { $ne: true } })
         .catch(() => undefined);
-      if (!counted) return { group }; // once it is opened, it says why
-      const roles = new Map(counted);
-      const memberCount = [...roles.values()].filter((role) => role > GroupMemberRole.None).length;
-      return { group, memberCount, myRole: roles.get(userContext.userId) };
+      if (!members) return { group }; // once it is opened, it says why
+      const own = members.find(({ userId }) => userId === userContext.userId);
+      return { group, memberCount: members.length, myRole: own?.role };
     }),
   );
 }
@@ -176,7 +172,7 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
         <div className="w-100 overflow-hidden">
           <GroupName group={group} />
           <div className="small text-body-secondary text-truncate">
-            {mentionPreviewText(group.description ?? '') || 'No description yet'}
+            {markdownToLine(group.description) || 'No description yet'}
           </div>
         </div>
         <div className="d-flex gap-1">
@@ -187,4 +183,9 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
       <Icon name="bi-chevron-right" className="text-body-secondary" />
     </a>
   );
+}
+
+/** Markup becomes blanks, and so does the backslash by which the editor escapes a typed sign. */
+function markdownToLine(markdown = ''): string {
+  return markdown.replace(/(?:\\?[#_*`>[\]()!-]|\s)+/g, ' ').trim();
 }

@@ -68,17 +68,14 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
         )}
         <span className={`alert alert-${isMember ? 'primary' : 'warning'} small px-2 py-1 mb-0`}>
           <Icon name={isMember ? 'bi-person-badge' : 'bi-exclamation-triangle'} className="me-2" />
-          {isMember ? `Your role: ${getRoleLabel(userRole)}` : 'You are not a member'}
+          Your role: {getRoleLabel(userRole)}
         </span>
       </div>
       <ErrorAlert text={errorText} />
       {canEdit && (
         <GroupInvitePanel
           groupId={groupId}
-          excludeUserIds={entries.flatMap(({ member }) => (member.role ? member.userId : []))}
-          awaitedUserIds={entries.flatMap(({ member, isInvited }) =>
-            isInvited ? member.userId : [],
-          )}
+          excludeUserIds={entries.map(({ member }) => member.userId)}
           myRole={userRole}
         />
       )}
@@ -89,7 +86,7 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
       )}
       {entries.length === 0 ? (
         <div className="border rounded text-center text-body-secondary px-3 py-4">
-          Nobody else is in this group yet. Invite someone above.
+          No members in this group yet. Invite someone above.
         </div>
       ) : (
         <GrowingList className="list-group" items={entries}>
@@ -104,13 +101,12 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
           )}
         </GrowingList>
       )}
-      <RoleLegend hasNone={canEdit || entries.some(({ member }) => !member.role)} />
+      <RoleLegend />
     </>
   );
 }
 
-/** Whoever has been removed would take that last line for themselves, and they can join by a link. */
-function RoleLegend({ hasNone }: { hasNone: boolean }) {
+function RoleLegend() {
   return (
     <div className="small text-body-secondary mt-4">
       <strong>Roles:</strong>
@@ -120,12 +116,6 @@ function RoleLegend({ hasNone }: { hasNone: boolean }) {
             <span className="fw-semibold">{label}:</span> {meaning}
           </li>
         ))}
-        {hasNone && (
-          <li>
-            <span className="fw-semibold">None:</span> Shut out, and cannot join by a link. To let
-            somebody join again, remove them
-          </li>
-        )}
       </ul>
     </div>
   );

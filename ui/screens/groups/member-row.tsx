@@ -1,13 +1,17 @@
 import type { DataContext } from '../../../sdk/context/data-context';
+import { signedByKey } from '../../../sdk/crypto/signatures';
 import { ENDS_OWN_ROLE } from '../../../sdk/data/groups/approvals';
 import {
+  type GroupMember,
   GroupMembers,
   type MembershipSaveOptions,
   otherKeyQuestion,
 } from '../../../sdk/data/groups/members';
+import { Packages } from '../../../sdk/data/packages/packages';
 import type { UserSource } from '../../../sdk/data/users/lookup';
+import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
-import { ask, choose, tell } from '../../base/message-boxes';
+import { ask, tell } from '../../base/message-boxes';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
@@ -79,7 +83,6 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   const { groupMemberId, role } = member;
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
-  const isOneself = member.userId === store.userContext.userId;
 
   /** Tells what else the change would end. Answers nothing when the person thinks better of it. */
   async function askAbout(newRole: GroupMemberRole): Promise<MembershipSaveOptions | undefined> {
@@ -88,13 +91,12 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       await tell(ENDS_OWN_ROLE);
       return undefined;
     }
-    const endsApprovals = await members.takesApprovals(change);
-    if (isOneself && newRole === GroupMemberRole.None) {
-      return (await ask(leavingQuestion(endsApprovals))) ? { endsApprovals } : undefined;
-    }
-    if (!endsApprovals) return {};
-    const answer = await choose(vouchQuestion(name, newRole), ['Let them go', 'Keep them']);
-    return answer && { endsApprovals: answer === 'Let them go' };
+    // Whom another Admin had let in stays, on the word of whoever removes that Admin.
+    const isOneself = member.userId === store.userContext.userId;
+    if (!isOneself || !(await members.takesApprovals(change))) return {};
+    const names = (await namesResting(store, member)).join(', ') || 'Apps';
+    const question = `In this group on your word alone, and gone with your role: ${names}. Another Admin can keep them by removing you. Go on?`;
+    return (await ask(question)) ? { endsApprovals: true } : undefined;
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
@@ -117,7 +119,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   }
 
   async function remove(): Promise<void> {
-    if (!isOneself && !(await ask(removalQuestion(name)))) return;
+    if (!(await ask('Remove this member from the group?'))) return;
     try {
       const options = await askAbout(GroupMemberRole.None);
       const stored = options && (await members.get(groupMemberId));
@@ -156,22 +158,19 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   );
 }
 
-function removalQuestion(name: string): string {
-  return `Remove this member from the group? ${name} then needs a new invite to come back. Whoever uses an earlier link to join then waits for approval, since it may be them again.`;
+/** Who and which apps are in the group on this member's word, or on that of somebody whom they had let in. */
+async function namesResting(store: DataContext, { publicKey }: GroupMember): Promise<string[]> {
+  const members = restingOn(publicKey, await GroupMembers(store).list({ deleted: { $ne: true } }));
+  const users = await Promise.all(members.map(({ userId }) => Users(store).get(userId)));
+  const keys = [publicKey, ...members.map((member) => member.publicKey)];
+  const apps = (await Packages(store).list()).filter((row) => keys.includes(signedByKey(row)));
+  return [...users, ...apps].flatMap((row) => row?.name || []);
 }
 
-/** Nobody can let themselves in again. */
-function leavingQuestion(endsApprovals: boolean): string {
-  const others = endsApprovals
-    ? ' Some members or apps are in it on your word, and go with you. To keep them, cancel, and have another Admin remove you.'
-    : '';
-  return `Leave this group? Only another Admin can let you in again.${others}`;
-}
-
-function vouchQuestion(name: string, newRole: GroupMemberRole): string {
-  const updates =
-    newRole < GroupMemberRole.Admin
-      ? ` Apps that ${name} has made or added then take no updates until an Admin turns them on again.`
-      : '';
-  return `Some members or apps are in this group on the word of ${name}, and would go with this role. Do you want to keep them, on your word?${updates}`;
+function restingOn(publicKey: string | undefined, rows: GroupMember[]): GroupMember[] {
+  const guests = rows.filter(
+    (row) => signedByKey(row) === publicKey && row.publicKey !== publicKey,
+  );
+  const others = rows.filter((row) => !guests.includes(row));
+  return guests.flatMap((guest) => [guest, ...restingOn(guest.publicKey, others)]);
 }

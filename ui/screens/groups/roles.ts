@@ -8,6 +8,6 @@ export const GRANTABLE_ROLES = [
   {
     value: GroupMemberRole.Owner,
     label: 'Owner',
-    meaning: 'Full control',
+    meaning: 'Full control including group deletion',
   },
 ];
