@@ -66,7 +66,6 @@ export async function previewLink(context: InviteContext, text: string): Promise
       name: withoutDirectionMarks(group.name),
       role: group.role,
       mode: (await isPutToInviter(context, group.groupId)) ? 'approve' : group.mode,
-      ownRole: await roleOf(context.userContext, group.groupId, context.localDevice),
       alreadyMember: await isStillMember(context, group.groupId, inviter),
     },
   };

@@ -65,10 +65,7 @@ export interface InvitePreview {
   type: OrvelInvite['type'];
   inviter: Pick<InviteIdentity, 'userId' | 'displayName'>;
   group?: Pick<InviteGroup, 'name' | 'role' | 'mode'> & {
-    /** Nothing speaks against `ownRole`. */
     alreadyMember: boolean;
-    /** As far as this device has heard. The inviter's may have yet to hear of it, or know that it has ended. */
-    ownRole?: GroupMemberRole;
   };
   expiresAt: string;
   expired: boolean;

@@ -31,8 +31,8 @@ export function IdentityScreen({ path }: { path?: string }) {
   const tabPath = useTabPath();
   const location =
     parseIdentityLocation(path ?? tabPath) ?? parseIdentityLocation(IDENTITY_ACTIVITY_PATH)!;
-  // "Use invite" begins anew, also while the result of an earlier one is on show.
-  const [acceptCount, setAcceptCount] = useState(0);
+  // "Use invite" and "Add person" begin anew, also while the result of an earlier one is on show.
+  const [startCount, setStartCount] = useState(0);
   const toDecide = useInviteRows()?.rows.filter((row) => classifyInvite(row) === 'attention');
   const count = (type?: ActivityFilterType) =>
     toDecide?.filter((row) => !type || row.type === type).length || undefined;
@@ -48,28 +48,22 @@ export function IdentityScreen({ path }: { path?: string }) {
       ]}
       activeSectionId={location.section}
       onSelect={(section) => navigateTo(`${IDENTITY_APP_PATH}/${section}`)}
-      toolbar={<IdentityToolbar onUseInvite={() => setAcceptCount(acceptCount + 1)} />}
+      toolbar={<IdentityToolbar onStart={() => setStartCount(startCount + 1)} />}
     >
       <div className="mx-auto p-3" style={{ maxWidth: '56rem' }}>
-        <SectionBody location={location} acceptCount={acceptCount} />
+        <SectionBody location={location} startCount={startCount} />
       </div>
     </ResponsiveSectionNav>
   );
 }
 
-function SectionBody({
-  location,
-  acceptCount,
-}: {
-  location: IdentityLocation;
-  acceptCount: number;
-}) {
+function SectionBody({ location, startCount }: { location: IdentityLocation; startCount: number }) {
   switch (location.section) {
     case 'account':
       return <AccountScreen />;
     case 'activity':
       return location.accepting ? (
-        <AcceptPage key={acceptCount} />
+        <AcceptPage key={startCount} />
       ) : (
         <ActivityView filter={location.activityFilter} />
       );
@@ -82,7 +76,9 @@ function SectionBody({
         </>
       );
     case 'people':
-      if (!location.personId) return <ContactList action={location.peopleAction} />;
+      if (!location.personId) {
+        return <ContactList action={location.peopleAction} startCount={startCount} />;
+      }
       return (
         <>
           <BackLink route={IDENTITY_PEOPLE_PATH} label="Back to people" />

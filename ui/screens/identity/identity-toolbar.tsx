@@ -15,7 +15,8 @@ const CREATIONS = [
   { label: 'Add device', icon: 'bi-laptop', route: IDENTITY_PAIR_PATH },
 ];
 
-export function IdentityToolbar({ onUseInvite }: { onUseInvite(): void }) {
+/** `onStart` comes with every click, also on the link to the page that is on show. */
+export function IdentityToolbar({ onStart }: { onStart(): void }) {
   const [isWide] = useObservable(isDesktop);
   return (
     <div className="d-flex align-items-center gap-2 border-bottom px-3 py-2">
@@ -26,7 +27,7 @@ export function IdentityToolbar({ onUseInvite }: { onUseInvite(): void }) {
         )}
       </div>
       {isWide ? (
-        <CreationLinks className="btn btn-sm btn-outline-secondary" />
+        <CreationLinks className="btn btn-sm btn-outline-secondary" onStart={onStart} />
       ) : (
         <div className="dropdown">
           <button
@@ -38,15 +39,11 @@ export function IdentityToolbar({ onUseInvite }: { onUseInvite(): void }) {
             Add
           </button>
           <div className="dropdown-menu dropdown-menu-end shadow">
-            <CreationLinks className="dropdown-item" />
+            <CreationLinks className="dropdown-item" onStart={onStart} />
           </div>
         </div>
       )}
-      <ScreenLink
-        className="btn btn-sm btn-primary"
-        route={IDENTITY_ACCEPT_PATH}
-        onClick={onUseInvite}
-      >
+      <ScreenLink className="btn btn-sm btn-primary" route={IDENTITY_ACCEPT_PATH} onClick={onStart}>
         <Icon name="bi-qr-code-scan" className="me-2" />
         {isWide ? 'Use invite' : 'Invite'}
       </ScreenLink>
@@ -54,9 +51,9 @@ export function IdentityToolbar({ onUseInvite }: { onUseInvite(): void }) {
   );
 }
 
-function CreationLinks({ className }: { className: string }) {
+function CreationLinks({ className, onStart }: { className: string; onStart(): void }) {
   return CREATIONS.map(({ label, icon, route }) => (
-    <ScreenLink key={route} className={className} route={route}>
+    <ScreenLink key={route} className={className} route={route} onClick={onStart}>
       <Icon name={icon} className="me-2" />
       {label}
     </ScreenLink>

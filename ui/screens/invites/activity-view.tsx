@@ -1,7 +1,6 @@
 import { useId, useState } from 'react';
 import { classifyInvite } from '../../../sdk/data/invite-standing';
 import type { Invite } from '../../../sdk/data/invites';
-import { useMovingList } from '../../base/hooks/use-moving-list';
 import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { SectionHeading } from '../../components/section-heading';
@@ -67,17 +66,14 @@ function InviteLists({
   filter: IdentityLocation['activityFilter'];
 }) {
   const rows = useInviteRows({ ...filter, statuses: STATUSES_BY_VIEW[view] })?.rows;
-  const attention = rows?.filter((row) => classifyInvite(row) === 'attention') ?? [];
-  const waiting = rows?.filter((row) => classifyInvite(row) === 'waiting') ?? [];
-  const stopMisaimedClick = useMovingList(
-    [...attention, ...waiting].map(({ inviteId }) => inviteId),
-  );
   if (!rows) return <LoadingIndicator />;
   if (view === 'History') {
     return <InviteListSection title="History" rows={rows} emptyText="No invite history." />;
   }
+  const attention = rows.filter((row) => classifyInvite(row) === 'attention');
+  const waiting = rows.filter((row) => classifyInvite(row) === 'waiting');
   return (
-    <div onClickCapture={stopMisaimedClick}>
+    <>
       <InviteListSection
         title="Needs your attention"
         rows={attention}
@@ -88,7 +84,7 @@ function InviteLists({
         rows={waiting}
         emptyText={attention.length > 0 ? 'Nothing is waiting on someone else.' : ''}
       />
-    </div>
+    </>
   );
 }
 

@@ -8,8 +8,11 @@ import { invitesContract } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { Tooltip } from '../../mentions/tooltip';
+import { useIsTabActive } from '../../navigation/tabs/tab-context';
+import { useInviteRows } from './invite-rows';
 import { InviteShare } from './invite-share';
 
+const ENDED = ['accepted', 'expired', 'revoked'] as const;
 const SHARE_TEXT = 'Connect with me on Orvel:';
 const PROFILE_HELP = `### Your profile QR
 
@@ -19,7 +22,7 @@ Anyone who scans this (or opens the link) can send you a contact request. Reques
 
 Regenerating invalidates this QR **and every other invite link you have issued**. Use it if the QR leaked somewhere you did not intend.`;
 const REGENERATE_QUESTION =
-  'Regenerate your profile QR? Every invite link you have issued so far will stop working, and whoever has asked by one and still waits is turned away.';
+  'Regenerate your profile QR? Every invite link you have issued so far will stop working.';
 
 export function InviteContactPanel({ onClose }: { onClose(): void }) {
   const { invite, error } = useContactInvite({}, 'Could not create an invite.');
@@ -72,16 +75,21 @@ export function ProfileInviteSection() {
   );
 }
 
-/** Issues one invite for each showing. */
+/** Issues one invite for each showing. Hidden tabs stay mounted, and a used link would turn away the next person. */
 function useContactInvite({ profile }: { profile?: true }, fallbackError: string) {
   const [invite, setInvite] = useState<IssuedInvite>();
   const [error, setError] = useState('');
+  const isShown = useIsTabActive();
+  const ended = useInviteRows({ type: 'contact', statuses: ENDED });
+  const isOver = invite && ended?.rows.some(({ nonce }) => nonce === invite.token.nonce);
+  if (isOver && !isShown) setInvite(undefined);
   useEffect(() => {
+    if (invite || !isShown) return;
     invitesContract.tools.createContactInvite(profile ? { profile } : {}).then(
       (issued) => setInvite(issued.invite),
       (failure) => setError(errorMessage(failure) || fallbackError),
     );
-  }, [profile, fallbackError]);
+  }, [invite, isShown, profile, fallbackError]);
   return { invite, error, setInvite };
 }
 

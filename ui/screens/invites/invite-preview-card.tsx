@@ -3,8 +3,6 @@ import { getRoleLabel } from '../../../sdk/system/levels';
 import { Icon } from '../../components/icon';
 import { expiryToText } from './expiry';
 
-const APPROVALS = { open: 'joins immediately', approve: 'the inviter must approve' };
-
 export function InvitePreviewCard({ preview }: { preview: InvitePreview }) {
   const { inviter, group, knownContact, expired, expiresAt } = preview;
   const name = inviter.displayName || inviter.userId;
@@ -20,7 +18,13 @@ export function InvitePreviewCard({ preview }: { preview: InvitePreview }) {
           From {name}
           {knownContact && ' (already a contact)'}
         </div>
-        {group && <div>{termsOf(group, name)}</div>}
+        {group && (
+          <div>
+            You would join as {getRoleLabel(group.role)}
+            {group.mode === 'open' ? ' · joins immediately' : ' · the inviter must approve'}
+            {group.alreadyMember && ' · you are already a member'}
+          </div>
+        )}
         <div className={expired ? 'small text-danger' : 'small text-body-secondary'}>
           {expired && <Icon name="bi-clock-history" className="me-1" />}
           {expired ? 'Expired' : 'Expires'} {expiryToText(expiresAt)}
@@ -28,14 +32,4 @@ export function InvitePreviewCard({ preview }: { preview: InvitePreview }) {
       </div>
     </div>
   );
-}
-
-function termsOf(
-  { alreadyMember, mode, ownRole, role }: NonNullable<InvitePreview['group']>,
-  inviter: string,
-): string {
-  if (alreadyMember) return 'You are already a member';
-  return ownRole && ownRole >= role
-    ? `You are a member already, as ${getRoleLabel(ownRole)}. Join only if ${inviter} has removed you.`
-    : `You would join as ${getRoleLabel(role)} · ${APPROVALS[mode]}`;
 }

@@ -75,7 +75,7 @@ function outcomeOf(
   if (!group) return { tone: 'info', message: 'Request sent. They will see it and confirm.' };
   const message =
     group.mode === 'open'
-      ? `Finishing your automatic join to ${group.name}, unless the inviter has to approve it.`
+      ? `Finishing your automatic join to ${group.name}.`
       : 'Join request sent. You will be added once it is approved.';
   return { tone: 'info', message };
 }

@@ -3,12 +3,9 @@ import {
   actionsForInvite,
   describeInviteRow,
   type InviteAction,
-  roleBeforeInvite,
 } from '../../../sdk/data/invite-standing';
-import { type Invite, type InviteStatus, Invites } from '../../../sdk/data/invites';
+import type { Invite, InviteStatus } from '../../../sdk/data/invites';
 import { useAction } from '../../base/hooks/use-action';
-import { useLiveQuery } from '../../base/hooks/use-live-query';
-import { ask } from '../../base/message-boxes';
 import { isRepeatedClick } from '../../base/repeated-click';
 import { invitesContract } from '../../clients/invites';
 import { QuietBadge } from '../../components/badge';
@@ -25,9 +22,6 @@ const BUTTONS = {
 
 const TYPE_LABELS = { contact: 'Contact', group: 'Group', device: 'Device' };
 
-const REVOKE_QUESTION =
-  'Revoke this link for good? Nobody can join by it any more, and whoever has asked by it and still waits is turned away.';
-
 const ENDINGS: Partial<Record<InviteStatus, { label: string; icon: string }>> = {
   accepted: { label: 'Accepted', icon: 'bi-check-circle text-success-emphasis' },
   declined: { label: 'Declined', icon: 'bi-x-circle' },
@@ -38,13 +32,10 @@ const ENDINGS: Partial<Record<InviteStatus, { label: string; icon: string }>> = 
 export function InviteRow({ row }: { row: Invite }) {
   const [pressed, setPressed] = useState<InviteAction>();
   const { isBusy, error, run } = useAction('Could not update the invite.');
-  const ownRole = useOwnRole(row);
-  const { title, detail } = describeInviteRow(row, ownRole);
+  const { title, detail } = describeInviteRow(row);
   const ending = ENDINGS[row.status];
 
-  async function press(action: InviteAction): Promise<void> {
-    const endsLink = action === 'revoke' && row.mode !== 'direct';
-    if (endsLink && !(await ask(REVOKE_QUESTION))) return;
+  function press(action: InviteAction): void {
     setPressed(action);
     run(() => invitesContract.tools[BUTTONS[action].tool]({ inviteId: row.inviteId }));
   }
@@ -79,7 +70,7 @@ export function InviteRow({ row }: { row: Invite }) {
               type="button"
               className={`btn btn-sm ${BUTTONS[action].look}`}
               disabled={isBusy}
-              onClick={(event) => isRepeatedClick(event) || void press(action)}
+              onClick={(event) => isRepeatedClick(event) || press(action)}
             >
               {isBusy && pressed === action ? '…' : BUTTONS[action].label}
             </button>
@@ -89,17 +80,4 @@ export function InviteRow({ row }: { row: Invite }) {
       <ErrorAlert text={error} />
     </li>
   );
-}
-
-function useOwnRole(row: Invite) {
-  return useLiveQuery(
-    {
-      read: (userContext) => roleBeforeInvite(userContext, row),
-      watch: (userContext, reload) => [
-        userContext.subscribeToDataChangedAcrossAllGroups('GroupMembers', reload),
-        Invites(userContext.userDataContext).dataChanged.subscribe(reload),
-      ],
-    },
-    [row.inviteId],
-  ).value;
 }

@@ -18,8 +18,14 @@ import { PendingWorkLink } from '../invites/pending-work-link';
 import { duplicateNames, foldName, matchPeople } from './people';
 import { PersonRow } from './person-row';
 
+export interface ContactListProps {
+  action?: IdentityLocation['peopleAction'];
+  /** Another number issues another invite. */
+  startCount?: number;
+}
+
 /** Everybody the user knows, with the two ways to invite somebody new. */
-export function ContactList({ action }: { action?: IdentityLocation['peopleAction'] }) {
+export function ContactList({ action, startCount }: ContactListProps) {
   const [searchText, setSearchText] = useState('');
   const { value: entries, error } = useLiveQuery({
     read: readPeople,
@@ -44,7 +50,10 @@ export function ContactList({ action }: { action?: IdentityLocation['peopleActio
       )}
       {action === 'share' && <ProfileInviteSection />}
       {action === 'invite' && (
-        <InviteContactPanel onClose={() => mainContentPath(IDENTITY_PEOPLE_PATH)} />
+        <InviteContactPanel
+          key={startCount}
+          onClose={() => mainContentPath(IDENTITY_PEOPLE_PATH)}
+        />
       )}
       <PendingWorkLink type="contact" />
       <input
