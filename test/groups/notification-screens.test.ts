@@ -136,10 +136,6 @@ test('the history goes back a hundred at a time', async () => {
   await desk.button('Older notifications').click();
   await desk.button(/^The oven is on/).waitFor();
   assert.equal(await rows.count(), 2);
-  await quietBell(desk).last().click(); // after the tab of that name
-  await desk.see('“Clear all” clears the older ones too');
-  await reviewScreen(desk.page, 'bell-full', { widths: [1280] });
-  await desk.page.keyboard.press('Escape');
   await chooseTab('Active');
   await desk.button('Clear all').click();
   await desk.see("You're all caught up.");

@@ -62,7 +62,6 @@ test('without a service, the cards that need one say so', async () => {
   await bob.button('Copy User ID').click();
   await bob.see('Copied');
   const recovery = card(bob, 'Recovery email');
-  await recovery.see('Orvel Services cannot be asked now, so one may be bound already.');
   await recovery.fill('Email address', 'bob@mail.example');
   await recovery.press('Send bind code');
   await recovery.see('ORVEL_SERVICES_URL');
@@ -112,13 +111,11 @@ test("an https anchor joins the service's, and the rotation waits for its docume
   await anchors.see(world.service.url);
 
   await recovery.press('Rotate signing key');
-  assert.match(await answerMessageBox(ada.page), /every other device must be paired again/);
   await recovery.press("I've published this");
   await recovery.see('The new key is not listed yet');
   assert.equal(await recovery.region.getByText('Rotated to').count(), 0);
   const signing = card(ada, 'Signing key');
   await signing.press('Rotate signing key');
-  await answerMessageBox(ada.page);
   world.site.place(await signing.region.locator('pre').textContent());
   await signing.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-rotation');
@@ -181,11 +178,9 @@ test('a passkey is added on a served page, and opens the session that changes th
   world.site.place(''); // her site has gone, and the service alone confirms the change
   const anchors = card({ page }, 'Anchors');
   await anchors.region.getByRole('button', { name: 'Remove' }).first().click();
-  assert.doesNotMatch(await answerMessageBox(page), /the last one/);
   await anchors.region.getByText(world.site.anchor.url).waitFor({ state: 'detached' });
   // As after a passkey that was cut short, which the service alone knows of.
   await anchors.region.getByRole('button', { name: 'Remove' }).click();
-  assert.match(await answerMessageBox(page), /the last one/);
   await anchors.see('None yet.');
   await passkey.press('Add a passkey');
   await passkey.see('Passkey saved.');
@@ -223,13 +218,9 @@ test('the owner contests a recovery, and a contact may still accept the new key'
   await own.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-recovery');
   await own.press('Contest');
-  assert.match(await answerMessageBox(ada.page, 'Cancel'), /cannot be taken back/);
-  await own.press('Contest');
-  await answerMessageBox(ada.page);
   await own.see('A device that holds the current key objects.');
   await theirs.see('A device that holds the current key objects.');
   await theirs.press('Accept the new key');
-  assert.match(await answerMessageBox(bob.page), /^Has Ada Lovelace told you/);
   await theirs.region.waitFor({ state: 'detached' });
   assert.equal((await bob.host.call('profile', userId))?.publicKey, publicKey);
 });

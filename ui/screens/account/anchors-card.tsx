@@ -43,7 +43,6 @@ export function AnchorsCard() {
             work={publish((anchors) => anchors.filter((each) => each.url !== anchor.url))}
             label="Remove"
             look="btn-outline-danger"
-            question={`Remove ${anchor.url}? ${shown.length > 1 ? 'Other devices then no longer ask it about your key.' : 'It is the last one: if you lose your signing key, there is then no way back into this account.'}`}
           />
         </div>
       ))}

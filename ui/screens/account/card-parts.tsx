@@ -69,15 +69,12 @@ export function Buttons({ children }: { children: ReactNode }) {
   return <div className="d-flex flex-wrap align-items-center gap-2">{children}</div>;
 }
 
-export const ROTATION_QUESTION =
-  'Replace your signing key? There is no way back to the old one: every other device must be paired again, and a secret key that you have kept no longer signs you in.';
-
 /** For every card that can replace the signing key. */
 export function RotationNote() {
   return (
     <Muted>
       After a rotation, every other device must be paired again, and a secret key that you have kept
-      no longer signs you in: copy the new one.
+      no longer signs you in. Copy the new one by <b>Copy Secret Key</b> in the menu.
     </Muted>
   );
 }

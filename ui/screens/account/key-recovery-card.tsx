@@ -9,10 +9,6 @@ import { usePromise } from '../../base/hooks/use-promise';
 import { AccountCard, Buttons, CardButton, Code, Outcome } from './card-parts';
 import { type CardAction, useCardAction } from './use-card-action';
 
-/** Whoever has found the device for whose loss they recovered would lock themselves out. */
-const CONTEST_QUESTION =
-  'Did somebody else publish this key? If you have recovered your account yourself, cancel. An objection cannot be taken back: each of your contacts would have to accept your new key by hand.';
-
 /** The recoveries that are waiting: one's own can be contested, a contact's accepted. */
 export function KeyRecoveryCard() {
   const [notices] = useObservable(identityRecoveryNoticesVar);
@@ -49,7 +45,6 @@ function PendingRecovery({ notice, action }: { notice: RecoveryNotice; action: C
             label="Contest"
             busyLabel="Sending..."
             look="btn-warning"
-            question={CONTEST_QUESTION}
           />
         ) : (
           <CardButton
@@ -58,7 +53,6 @@ function PendingRecovery({ notice, action }: { notice: RecoveryNotice; action: C
             work={(tools) => tools.acceptRecovery({ userId, pendingKey })}
             label="Accept the new key"
             busyLabel="Accepting..."
-            question={`Has ${name} told you that they lost their key, and that this one is theirs? If it is somebody else's, that person can pose as ${name} from now on.`}
           />
         )}
       </Buttons>

@@ -53,7 +53,7 @@ export function PasskeyCard() {
 
 function obstacleToPasskeys(): string | undefined {
   if (!/^https?:$/.test(location.protocol)) {
-    return 'This window is not a website, so it cannot hold a passkey.';
+    return 'This window is not a website, so it cannot hold a passkey. Open your account in the web app to add or use one.';
   }
   return 'PublicKeyCredential' in window ? undefined : 'This browser cannot create a passkey.';
 }

@@ -3,14 +3,7 @@ import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { identityContract } from '../../clients/identity';
 import { Muted } from '../../components/muted';
-import {
-  AccountCard,
-  Buttons,
-  CardButton,
-  Outcome,
-  ROTATION_QUESTION,
-  RotationNote,
-} from './card-parts';
+import { AccountCard, Buttons, CardButton, Outcome, RotationNote } from './card-parts';
 import { ManualPlacement } from './manual-placement';
 import { type CardWork, useCardAction } from './use-card-action';
 
@@ -23,13 +16,10 @@ Without a recovery email, Orvel Services refuses a new key. **Prepare manual rot
 works if another anchor is on your profile. If you lose the signing key and have no recovery
 email, there is no way back into this account.`;
 
-const UNBIND_QUESTION =
-  'Remove the recovery email? If you lose your signing key, it can then not bring back this account. You can bind one again while you have the key.';
-
 const FIELD = { className: 'form-control form-control-sm', style: { maxWidth: 320 } };
 
 export function RecoveryEmailCard() {
-  const { boundEmail, setBoundEmail, isUnknown } = useBoundEmail();
+  const [boundEmail, setBoundEmail] = useBoundEmail();
   const [typedEmail, setTypedEmail] = useState('');
   const [typedCode, setTypedCode] = useState('');
   const [manualDocument, setManualDocument] = useState<AnchorDocument>();
@@ -80,9 +70,6 @@ export function RecoveryEmailCard() {
       ) : (
         <>
           <Muted>Optional. Bind one if you want Orvel Services to accept a new signing key.</Muted>
-          {isUnknown && (
-            <Muted>Orvel Services cannot be asked now, so one may be bound already.</Muted>
-          )}
           <input
             {...FIELD}
             type="email"
@@ -127,16 +114,8 @@ export function RecoveryEmailCard() {
             work={rotate}
             label="Rotate signing key"
             busyLabel="Rotating..."
-            question={ROTATION_QUESTION}
           />
-          <CardButton
-            action={action}
-            step="unbind"
-            work={unbind}
-            label="Remove"
-            look="btn-link"
-            question={UNBIND_QUESTION}
-          />
+          <CardButton action={action} step="unbind" work={unbind} label="Remove" look="btn-link" />
         </Buttons>
       ) : (
         <Buttons>
@@ -165,10 +144,9 @@ export function RecoveryEmailCard() {
 }
 
 /** The service's answer, until this card changes it. A read that fails counts as none bound. */
-function useBoundEmail() {
+function useBoundEmail(): [string, (email: string) => void] {
   const read = () => identityContract.tools.getRecoveryEmail();
-  const { value: fetched, error } = useLiveQuery({ read, watch: () => [] });
-  const [override, setBoundEmail] = useState<string>();
-  const boundEmail = override ?? fetched?.email ?? '';
-  return { boundEmail, setBoundEmail, isUnknown: override === undefined && !!error };
+  const { value: fetched } = useLiveQuery({ read, watch: () => [] });
+  const [override, setOverride] = useState<string>();
+  return [override ?? fetched?.email ?? '', setOverride];
 }

@@ -4,15 +4,7 @@ import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away
 import { useObservable } from '../../base/hooks/use-observable';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { StatusAlert } from '../../components/status-alert';
-import {
-  AccountCard,
-  Buttons,
-  CardButton,
-  Code,
-  Outcome,
-  ROTATION_QUESTION,
-  RotationNote,
-} from './card-parts';
+import { AccountCard, Buttons, CardButton, Code, Outcome, RotationNote } from './card-parts';
 import { KeyInfoView } from './key-info-view';
 import { ManualPlacement } from './manual-placement';
 import { type CardAction, type CardWork, useCardAction } from './use-card-action';
@@ -61,7 +53,6 @@ export function SigningKeyCard() {
               work={prepare}
               label="Rotate signing key"
               busyLabel="Rotating..."
-              question={ROTATION_QUESTION}
             />
           </Buttons>
         </>

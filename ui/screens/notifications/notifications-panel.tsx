@@ -41,23 +41,14 @@ export function NotificationsPanel({ onClose, onBack, fillHeight }: Notification
       const note = notifications ? "You're all caught up." : 'Loading…';
       return <div className={`${NOTE_CLASS} text-body-secondary`}>{note}</div>;
     }
-    return (
-      <>
-        {notifications.length === PANEL_LIMIT && (
-          <div className="small text-body-secondary border-bottom px-3 py-2">
-            The newest {PANEL_LIMIT}. “Clear all” clears the older ones too.
-          </div>
-        )}
-        {notifications.map((notification) => (
-          <NotificationItem
-            key={notification.notificationId}
-            notification={notification}
-            groupName={groupNames.get(notification.groupId)}
-            onOpened={onClose}
-          />
-        ))}
-      </>
-    );
+    return notifications.map((notification) => (
+      <NotificationItem
+        key={notification.notificationId}
+        notification={notification}
+        groupName={groupNames.get(notification.groupId)}
+        onOpened={onClose}
+      />
+    ));
   }
 
   return (

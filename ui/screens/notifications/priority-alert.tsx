@@ -1,7 +1,4 @@
 import { useEffect } from 'react';
-import { groupAppBehind } from '../../../sdk/data/notifications/group-app';
-import { titleWithSender } from '../../../sdk/data/notifications/notifications';
-import { useLiveQuery } from '../../base/hooks/use-live-query';
 import {
   actOnNotifications,
   useNotificationSummary,
@@ -24,14 +21,6 @@ export function PriorityAlert() {
 function RingingBanner({ notificationIds }: { notificationIds: string[] }) {
   const { notifications } = useNotifications({ notificationIds, limit: notificationIds.length });
   const shown = notifications?.find((row) => notificationIds.includes(row.notificationId));
-  const { value: title } = useLiveQuery(
-    {
-      read: async (userContext) =>
-        shown && titleWithSender(shown, await groupAppBehind(shown, userContext)),
-      watch: () => [],
-    },
-    [shown?.notificationId],
-  );
   const otherCount = notificationIds.length - 1;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another set of notifications rings at once
   useEffect(startChime, [notificationIds.toSorted().join()]);
@@ -49,7 +38,7 @@ function RingingBanner({ notificationIds }: { notificationIds: string[] }) {
       <div className="d-flex gap-3">
         <Icon name="bi-alarm-fill" className="fs-4 lh-1" />
         <div className="text-break">
-          <div className="fw-semibold">{title ?? LABEL}</div>
+          <div className="fw-semibold">{shown?.title ?? LABEL}</div>
           {shown?.body && <div className="small">{shown.body}</div>}
           {otherCount > 0 && <div className="small">and {otherCount} more</div>}
         </div>
