@@ -1,7 +1,7 @@
 import { useId } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
-import { removeGroup, restoreGroup } from '../../../sdk/data/groups/lifecycle';
+import { removeGroup } from '../../../sdk/data/groups/lifecycle';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
@@ -51,16 +51,6 @@ function OpenGroup({ userContext, group }: { userContext: UserContext; group: Gr
   const doc = useDraft(group, (row) => editGroup(userContext, row));
   const remove = () => removeGroup(userContext, groupId);
 
-  /** Whoever had to leave the page to restore the group would lose what they have typed. */
-  async function save(): Promise<void> {
-    const question = `${group.name} has been removed from your groups. Restore it, and save what you have typed?`;
-    if (disabled) {
-      if (!(await ask(question))) return;
-      await restoreGroup(userContext, groupId);
-    }
-    await doc.save();
-  }
-
   // Asking a removed group's store for its members would open it again, as one of the user's.
   const members = disabled ? (
     <RemovedNotice />
@@ -83,7 +73,7 @@ function OpenGroup({ userContext, group }: { userContext: UserContext; group: Gr
           className="form-control border-0 bg-transparent fs-4 fw-medium px-1 py-0"
           aria-label="Group name"
         />
-        <SaveButton doc={doc} onClick={save} deleteLabel="Remove" onDelete={remove} />
+        <SaveButton doc={doc} deleteLabel="Remove" onDelete={remove} />
       </div>
       <Tabs
         contentClassName="mt-3"

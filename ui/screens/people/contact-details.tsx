@@ -43,11 +43,7 @@ function ContactPage({ userId }: { userId: string }) {
           aria-label="Contact"
           value={doc.qs.name}
         />
-        <SaveButton
-          doc={doc}
-          onClick={() => saveContact(contact)}
-          onDelete={() => deleteContact(contact)}
-        />
+        <SaveButton doc={doc} onDelete={() => deleteContact(contact)} />
       </div>
       <Tabs
         contentClassName="mt-3"
@@ -63,17 +59,6 @@ async function readContact(userId: string): Promise<Contact | { isSelf: true } |
   if (userId === ownId) return { isSelf: true };
   const doc = await openDoc(Users(personal), userId);
   return doc ? { doc, personal } : null;
-}
-
-async function saveContact({ doc }: Contact): Promise<void> {
-  try {
-    await doc.save();
-  } catch (error) {
-    if (errorMessage(error) !== 'Signature verification failed') throw error;
-    throw new Error(
-      'Only the person themselves can change this profile, since they have signed it.',
-    );
-  }
 }
 
 /** The trust goes first: left behind, it would pass to whoever shows up next under this user id. */
