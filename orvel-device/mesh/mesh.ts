@@ -9,14 +9,12 @@ import { noteLastSeen } from './last-seen';
 import { type LinkServices, ServedLink } from './served-link';
 import { StoreElections } from './store-elections';
 import { readSystemLoad } from './system-load';
-import { Visits } from './visits';
 
 /** Puts the connection manager's links to work, each from its opening to its close. */
 export class Mesh {
   readonly syncEngine: SyncEngine;
   readonly elections: StoreElections;
   readonly heard: HeardStores;
-  readonly #visits: Visits;
   readonly #services: LinkServices;
   readonly #servedByLink = new Map<DeviceLink, ServedLink>();
   readonly #stops: (() => void)[];
@@ -53,8 +51,6 @@ export class Mesh {
     this.syncEngine = syncEngine;
     const dialSharers = networkManager.dialSharers.bind(networkManager);
     this.heard = new HeardStores({ connections: manager, syncEngine, dialSharers });
-    const connectToDevice = networkManager.connectToDevice.bind(networkManager);
-    this.#visits = new Visits({ connections: manager, syncEngine, connectToDevice });
     const onPeerStores = manager.setPeerStores.bind(manager);
     this.#services = { userContext, syncEngine, files, elections, onPeerStores };
     this.#stops = [
@@ -72,7 +68,6 @@ export class Mesh {
   async dispose(): Promise<void> {
     for (const stop of this.#stops.splice(0)) stop();
     for (const link of this.#servedByLink.keys()) this.#release(link);
-    this.#visits.dispose();
     this.elections.dispose();
     await Promise.all([...this.#partings, this.heard.dispose()]);
     await this.syncEngine.dispose();

@@ -32,7 +32,7 @@ export interface ConnectionPlan {
  * Whom a device counts for: one person can have any number, all of which may take what is written and pass nothing on. Each
  * of the user's own counts for itself.
  */
-export function personOf(device: KnownDevice, localDevice: PlanInput['localDevice']): string {
+function personOf(device: KnownDevice, localDevice: PlanInput['localDevice']): string {
   return device.userId === localDevice.userId ? deviceKeyOf(device) : device.userId;
 }
 

@@ -38,8 +38,6 @@ export class DeviceLink {
   isInvited = false;
   /** Synchronisation has shared a store with it, and learns of a new member a moment before us. */
   hasSynchronised = false;
-  /** Opened only to read from the device once. It ends after that, unless somebody asks for the device meanwhile. */
-  visit: 'reading' | 'read' | undefined;
   #probe: Promise<boolean> | undefined;
 
   constructor(connection: Connection, source = connection.connectionId) {

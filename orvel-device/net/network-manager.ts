@@ -78,15 +78,12 @@ export class NetworkManager {
    */
   async connectToDevice(deviceId: string, userId?: string): Promise<boolean> {
     const connections = this.#connections;
-    const keep = (link: DeviceLink | undefined) => {
-      if (link) link.visit = undefined; // it is there for more than that now
-      return link !== undefined;
-    };
-    if (!userId && keep(connections.getLink(deviceId))) return true;
+    if (!userId && connections.getLink(deviceId)) return true;
     const device = await connections.directory.findDevice(deviceId, userId);
     if (!device) return false;
-    if (!connections.getLinkTo(device)) await this.#dialOnRequest(device);
-    return keep(connections.getLinkTo(device));
+    const isConnected = () => connections.getLinkTo(device) !== undefined;
+    if (!isConnected()) await this.#dialOnRequest(device);
+    return isConnected();
   }
 
   /**
@@ -256,7 +253,7 @@ export class NetworkManager {
   #keepUp(): void {
     this.#publishedStoreIds.clear(); // a store may have refused the row, or lost it since
     for (const link of this.#connections.getLinks()) {
-      if (link.isStranger || link.visit || link.hasPathAsGoodAs('wt')) continue;
+      if (link.isStranger || link.hasPathAsGoodAs('wt')) continue;
       const better = link.hasPathAsGoodAs('wrtc') ? ['ws'] : ['ws', 'wrtc'];
       const managers = this.#availableManagers().filter(({ protocolName }) =>
         better.includes(protocolName),
