@@ -10,7 +10,6 @@ import {
 import type { DeviceAddress, UserAddress } from '../sdk/services/addresses';
 import type { ServiceCall } from '../sdk/services/service-call';
 import { createServiceSocket } from '../sdk/services/service-socket';
-import { introduceMachines, SHARED_DEVICE_ID_CALL } from '../sdk/services/shared-device-id';
 import { Refusal } from '../sdk/util/errors';
 import { rateLimit } from './rate-limit';
 import type { Settings } from './settings';
@@ -24,7 +23,6 @@ export interface Caller extends Readonly<DeviceAddress> {
   readonly isForUs: boolean;
   /** Calls the device in turn. Fails when it gives no sound answer in time. */
   call<Request, Answer>(call: ServiceCall<Request, Answer>, request: Request): Promise<Answer>;
-  hangUp(): void;
 }
 
 type Handler = (request: unknown, caller: Caller) => unknown;
@@ -115,7 +113,6 @@ export class DeviceLinks {
         if (isBehind(link)) throw new Error('The device does not read');
         return answer.parse(await connection.emit(name, request));
       },
-      hangUp: () => hangUp(socket),
     };
   }
 
@@ -125,12 +122,10 @@ export class DeviceLinks {
    */
   #enrol({ socket, caller }: Link): void {
     if (!caller || !socket.connected) return;
-    const earlier = this.find(caller);
-    if (!caller.isForUs && earlier?.isForUs) return;
+    if (!caller.isForUs && this.find(caller)?.isForUs) return;
     const callers = this.#callersByUser.get(userKeyOf(caller)) ?? new Map<string, Caller>();
     this.#callersByUser.set(userKeyOf(caller), callers.set(caller.deviceId, caller));
     socket.once('disconnect', () => this.#forget(caller));
-    if (earlier) void tellOfSharedId(earlier, caller);
   }
 
   #forget(caller: Caller): void {
@@ -154,17 +149,6 @@ export class DeviceLinks {
       reply(errorToCallFailure(error instanceof Refusal ? error : 'The service failed'));
     }
   }
-}
-
-/**
- * A device that has only connected anew says that it is the same. A link without an answer is dead, or
- * its machine asleep: that one is met when it connects again.
- */
-function tellOfSharedId(earlier: Caller, caller: Caller): Promise<unknown> {
-  return introduceMachines(
-    (said) => earlier.call(SHARED_DEVICE_ID_CALL, said),
-    (said) => caller.call(SHARED_DEVICE_ID_CALL, said),
-  ).catch(() => earlier.hangUp());
 }
 
 function isBehind({ connection }: Link): boolean {

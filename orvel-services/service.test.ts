@@ -205,15 +205,6 @@ test("a listener that passes a device's link on to the service does not get its 
   assert.ok(own && service.links.find(device) === own);
 });
 
-test('a machine that did not answer when another came under its device id has to connect again', async (t) => {
-  const service = await startTestService(t);
-  const device = new Device();
-  const silent = await connectToService(t, service, device);
-  const other = await connectToService(t, service, device);
-  await eventually(() => assert.equal(silent.connection.socket.connected, false));
-  assert.ok(other.connection.socket.connected);
-});
-
 test('a signal reaches only the holder of the key, and a flood does not cut that device off', async (t) => {
   const service = await startTestService(t);
   const [ann, bob] = [new Device(), new Device()];

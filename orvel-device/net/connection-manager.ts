@@ -8,7 +8,6 @@ import type { Payer } from '../../sdk/device-links/wire/paced-queue';
 import { HANDSHAKE_BYTES } from '../../sdk/device-links/wire/receive-limits';
 import { observable } from '../../sdk/events/observable';
 import { identityRotatedAwayEvent } from '../../sdk/key-resolution/rotated-away';
-import { SHARED_DEVICE_ID_CALL } from '../../sdk/services/shared-device-id';
 import { TrustLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -16,14 +15,13 @@ import { secondDeviceId } from '../../sdk/util/ids';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { Listeners } from '../../sdk/util/listeners';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
-import { unrefTimer } from '../../sdk/util/timers';
+import { unrefTimer, withTimeout } from '../../sdk/util/timers';
 import { CarriedMessages } from './carried-messages';
 import { ClockMismatches } from './clock-mismatches';
 import { CloudServer } from './cloud-server';
-import { DeviceLink } from './device-link';
+import { DeviceLink, PING_TIMEOUT_MS } from './device-link';
 import { chooseLinkToDrop } from './link-capacity';
 import { MeshMetrics } from './mesh-metrics';
-import { SharedDeviceId } from './shared-device-id';
 import { StoreDirectory } from './store-directory';
 import { MAX_ADMISSIONS, TransportSetups } from './transport-setups';
 
@@ -54,6 +52,8 @@ export interface ConnectionStatus {
   disconnectedContextCount: number;
 }
 
+const HAS_CONNECTION_CALL = 'hasConnection';
+
 export const PING_INTERVAL_MS = 30_000;
 export const STRANGER_GRACE_MS = 60_000;
 /** For whoever sent what could only be meant to hold us up. */
@@ -79,7 +79,6 @@ export class ConnectionManager {
   readonly admissions = new TransportSetups(MAX_ADMISSIONS);
   readonly meshMetrics = new MeshMetrics();
   readonly clockMismatches: ClockMismatches;
-  readonly sharedDeviceId: SharedDeviceId;
   readonly onDisposed = observable(false);
   /** The partners of all stores together. They are the last to go when no slot is free. */
   election: ElectionResult = { preferredDeviceIds: [], preferredByDeviceIds: [] };
@@ -107,16 +106,12 @@ export class ConnectionManager {
     this.userContext = options.userContext;
     this.localDevice = options.localDevice;
     this.clockMismatches = new ClockMismatches(options.localDevice);
-    this.sharedDeviceId = new SharedDeviceId(options.localDevice);
     this.getPeerGroupDevice = options.getPeerGroupDevice;
     this.directory = new StoreDirectory(this.userContext, this.localDevice);
     this.directory.onChanged(() => {
       for (const link of this.getLinks()) void this.#refreshSharing(link);
     });
     this.cloudServer = new CloudServer(this.localDevice);
-    this.cloudServer.onConnected((cloud) => {
-      cloud.answer(SHARED_DEVICE_ID_CALL, (said) => this.sharedDeviceId.answer(said));
-    });
     this.carriedMessages = new CarriedMessages(this);
     // Dialled again, a device with the replaced key is judged by what is known now.
     const keyReplaced = identityRotatedAwayEvent.event.subscribe(({ oldPublicKey }) =>
@@ -205,7 +200,9 @@ export class ConnectionManager {
     this.#sourcesByConnection.set(connection, source);
     this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());
     connection.socket.onClose(() => this.#releasesByConnection.delete(connection));
-    this.sharedDeviceId.watch(connection);
+    connection.on(HAS_CONNECTION_CALL, (id) =>
+      [...this.#releasesByConnection.keys()].some(({ connectionId }) => connectionId === id),
+    );
     connection.onClocksApart = (device) => {
       this.#noteClocksApart(device).catch((error) =>
         console.error('Could not note a wrong clock:', error),
@@ -265,14 +262,6 @@ export class ConnectionManager {
     this.#resumed.notify();
   }
 
-  /** Has everybody meet this device anew, under the id that it has taken. */
-  reintroduce(): void {
-    for (const link of this.getLinks()) void this.#drop(link, 'renamed');
-    // Those too that have yet to become links: they have shaken hands under the earlier id.
-    for (const connection of this.#releasesByConnection.keys()) void connection.close();
-    this.cloudServer.current?.dispose();
-  }
-
   async dispose(): Promise<void> {
     if (this.onDisposed()) return;
     const closings = this.getLinks().map((link) => this.#drop(link, 'disposed'));
@@ -311,15 +300,11 @@ export class ConnectionManager {
     if (!link.isOpen) return link.close('refused');
     const earlier = this.getLinkTo(link.device);
     if (earlier?.connection === link.connection) return;
-    if (link.deviceId === this.localDevice.deviceId) {
-      await this.sharedDeviceId.meet(link);
-      return link.close('refused');
-    }
+    if (link.deviceId === this.localDevice.deviceId) return link.close('refused');
     const shutOutUntil = this.#shutOutUntilByKey.get(link.device.publicKey) ?? 0;
     if (shutOutUntil > performance.now()) return link.close('refused');
     if (earlier?.isOwnedAs(link.device)) {
-      if (await this.sharedDeviceId.isBetween(link, earlier)) return link.close('refused');
-      // A device that lost power dials anew while its old link still looks fine from here.
+      await closeIfForgotten(earlier, link);
       if (earlier.isOpen && earlier.isBetterThan(link) && (await earlier.probe())) {
         return link.close('duplicate');
       }
@@ -432,4 +417,11 @@ export class ConnectionManager {
 
 function ownedIdOf({ device }: DeviceLink): string {
   return `${device.deviceId} ${device.publicKey}`;
+}
+
+/** A device that lost power or its network dials anew while its old link still looks fine from here. */
+async function closeIfForgotten({ connection }: DeviceLink, newer: DeviceLink): Promise<void> {
+  const asked = newer.connection.emit(HAS_CONNECTION_CALL, connection.connectionId);
+  const isKnown = await withTimeout(asked, PING_TIMEOUT_MS, 'No answer').catch(() => true);
+  if (isKnown === false) connection.closeLocal();
 }

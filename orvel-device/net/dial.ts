@@ -45,8 +45,6 @@ export async function dial(manager: ConnectionManager, options: DialOptions): Pr
     // Before we show who we are: the device would else take this link and drop a good one for it.
     const vetServer = (server: DeviceInfo) => {
       options.onIdentified?.(server);
-      // It may be another machine with this device's id, which the handshake is to prove.
-      if (manager.sharedDeviceId.isShownBy(server, opened)) return;
       assertMeant(server, wanted, manager.localDevice.deviceId);
       const link = manager.getLinkTo(server);
       if (!link?.isOpen || !link.isOwnedAs(server)) return;

@@ -21,15 +21,13 @@ import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manag
 import type { DeviceLink } from '../net/device-link';
 import { createNetwork } from '../net/managers';
 import type { NetworkManager } from '../net/network-manager';
-import type { NewDeviceIds } from '../net/shared-device-id';
 import { NotificationsService } from '../notifications/notifications-service';
-import { noteOwnDevice } from '../pairing/note-own-device';
 import { disposeScheduler } from '../scheduler/scheduler';
 import { groupAccessRules } from '../sync/group-access';
 import type { StoreSync } from '../sync/store-sync';
 import type { SyncEngine } from '../sync/sync-engine';
 import { DatabaseStorage } from './database-storage';
-import { followNames, takeDeviceId } from './local-device';
+import { followNames } from './local-device';
 import type { OpenDatabases } from './open-databases';
 import type { DatabaseFiles } from './types';
 import { announceUnsentWork } from './unsent-work';
@@ -41,12 +39,6 @@ export interface RuntimeParts {
   readonly databaseFiles: DatabaseFiles;
   readonly chunkStorage: HostChunkStorage;
 }
-
-const SHARED_ID_NEWS = {
-  title: 'Two of your machines took themselves for one device',
-  body: 'One had started from a copy of the other. Each has an id of its own now, keeps everything, and synchronises.',
-  link: 'identity/devices',
-};
 
 const runtimesByUserContext = new WeakMap<UserContext, DeviceRuntime>();
 
@@ -88,7 +80,6 @@ export class DeviceRuntime {
   readonly #stopMembershipNews: () => Promise<void>;
   readonly #stopUnsentNews: () => Promise<void>;
   readonly #deletions = new KeyedQueue<this>();
-  #isTakingNewDeviceId = false;
   #disposal: Promise<void> | undefined;
 
   constructor({ userContext, localDevice, databases, databaseFiles, chunkStorage }: RuntimeParts) {
@@ -132,7 +123,6 @@ export class DeviceRuntime {
       notifications: this.notifications,
     });
     this.#stopFollowingNames = followNames(userContext, localDevice);
-    connectionManager.sharedDeviceId.onFound((ids) => void this.#leaveSharedDeviceId(ids));
     runtimesByUserContext.set(userContext, this);
   }
 
@@ -277,31 +267,6 @@ export class DeviceRuntime {
       await waitForVariableWrites();
       this.userContext.dispose();
       this.#databases.dispose();
-    }
-  }
-
-  async #leaveSharedDeviceId({ ownId, otherId }: NewDeviceIds): Promise<void> {
-    if (this.#isTakingNewDeviceId || this.#disposal !== undefined) return;
-    this.#isTakingNewDeviceId = true;
-    const { connectionManager, networkManager, userContext, notifications } = this;
-    const { localDevice } = connectionManager;
-    const earlierId = localDevice.deviceId;
-    try {
-      await takeDeviceId(userContext, localDevice, ownId);
-      const { userId, publicKey } = localDevice;
-      const other = { deviceId: otherId, userId, publicKey };
-      await noteOwnDevice(userContext.userDataContext, other);
-      connectionManager.reintroduce();
-      await networkManager.review();
-      console.warn(`Another machine had this device's id, ${earlierId}, so it has taken a new one`);
-      const key = `shared-device-id:${earlierId}`;
-      const news = { key, once: true, level: 'quiet', ...SHARED_ID_NEWS } as const;
-      await notifications.notify(news, { groupId: userContext.userId });
-      await networkManager.scanNeighbours();
-    } catch (error) {
-      console.error('Could not leave a device id that another machine has too:', error);
-    } finally {
-      this.#isTakingNewDeviceId = false;
     }
   }
 

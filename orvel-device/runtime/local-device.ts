@@ -1,4 +1,6 @@
-import { hostname } from 'node:os';
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir, hostname } from 'node:os';
+import { resolve } from 'node:path';
 import type { UserContext } from '../../sdk/context/user-context';
 import type { KeySet } from '../../sdk/crypto/keys';
 import { Devices } from '../../sdk/data/devices/devices';
@@ -7,34 +9,16 @@ import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users/users';
 import { Device } from '../../sdk/device-links/device';
 import { UNASKED } from '../../sdk/orm/unasked';
-import { isid, newDeviceId } from '../../sdk/util/ids';
+import { idFromKey, isid, newDeviceId } from '../../sdk/util/ids';
+
+const MACHINE_ID_PATH = '/etc/machine-id';
+const PLACE_VARIABLE = 'thisDevicePlace';
 
 /** This device as others will see it. The first start gives it its id. */
 export async function openLocalDevice(userContext: UserContext, keys: KeySet): Promise<Device> {
   const device = new Device(userContext.userId, await ensureDeviceId(userContext), keys);
   await readNames(userContext, device);
   return device;
-}
-
-/**
- * For when another machine goes by the same id. What others have read under the earlier one is no
- * measure for this device's log: under the new one they read it from the start.
- */
-export async function takeDeviceId(
-  userContext: UserContext,
-  device: Device,
-  deviceId: string,
-): Promise<void> {
-  const devices = Devices(userContext.userDataContext);
-  const earlierId = device.deviceId;
-  // First of all: after a crash from here on, the device goes by the new id, and nothing is missing.
-  await storeDeviceId(userContext, deviceId);
-  device.changeDeviceId(deviceId);
-  const earlier = await devices.get(earlierId);
-  if (!earlier) return;
-  const { ownerSignature, reachability, ...described } = earlier;
-  await devices.save({ ...described, deviceId }, UNASKED);
-  await devices.delete(earlierId, UNASKED);
 }
 
 /** Keeps the names that it announces up to date. Answers the function that stops this. */
@@ -61,28 +45,37 @@ export function followNames(userContext: UserContext, device: Device): () => voi
   };
 }
 
+/**
+ * Whoever moves to a new machine copies their home folder, and may go on using the old one too. Under one id the two would
+ * refuse each other, and others would take what they have read of one for read of both. So the copy takes an id of its own.
+ */
 async function ensureDeviceId(userContext: UserContext): Promise<string> {
-  const { userId, deviceId } = userContext;
-  const known = deviceId();
-  if (known) return known;
+  const { userId, deviceId, userDataContext } = userContext;
+  const place = installationPlace();
+  const earlierPlace = await PersistentVars(userDataContext).getPersistentVarValue(PLACE_VARIABLE);
+  const isCopy = earlierPlace !== undefined && earlierPlace !== place;
   const configured = process.env.DEVICE_ID;
-  const id = configured && isid(configured) ? configured : newDeviceId(userId);
-  await storeDeviceId(userContext, id);
-  return id;
-}
-
-async function storeDeviceId({ deviceId, userDataContext }: UserContext, id: string) {
+  const firstId = configured && isid(configured) ? configured : newDeviceId(userId);
+  const id = isCopy ? newDeviceId(userId) : deviceId() || firstId;
   deviceId(id);
   await waitForVariableWrites();
   // A variable never stores its default, and `DEVICE_ID` is this one's: the id must outlive it.
+  await storeForDevice(userContext, 'thisDeviceId', id);
+  await storeForDevice(userContext, PLACE_VARIABLE, place);
+  return id;
+}
+
+/** Tells a copy from the original: another machine, or another home folder on this one. */
+function installationPlace(): string {
+  const machineId = existsSync(MACHINE_ID_PATH) ? readFileSync(MACHINE_ID_PATH, 'utf8') : '';
+  return idFromKey(`${machineId} ${resolve(homedir())}`);
+}
+
+async function storeForDevice({ userDataContext }: UserContext, name: string, value: string) {
   const variables = PersistentVars(userDataContext);
-  if ((await variables.getPersistentVarValue('thisDeviceId')) !== id) {
-    const value = { value: id };
-    await variables.save(
-      { persistentVarId: '', name: 'thisDeviceId', scope: 'device', value },
-      UNASKED,
-    );
-  }
+  if ((await variables.getPersistentVarValue(name)) === value) return;
+  const row = { persistentVarId: '', name, scope: 'device', value: { value } } as const;
+  await variables.save(row, UNASKED);
 }
 
 async function readNames({ userDataContext }: UserContext, device: Device): Promise<void> {

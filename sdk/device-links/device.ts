@@ -42,27 +42,17 @@ type BoxRecipient = Pick<DeviceInfo, 'publicBoxKey'>;
 /** This device as the network sees it. It signs and boxes, and touches no socket or table. */
 export class Device {
   readonly userId: string;
+  readonly deviceId: string;
   // Private, so that logging a device or a connection never prints the secret key.
   readonly #keys: KeySet;
-  #deviceId: string;
   #names: DisplayInfo = {};
   #signedInfo: SignedObject<DeviceInfo> | undefined;
 
   constructor(userId = newid(), deviceId = newid(), keys = newKeys(), names: DisplayInfo = {}) {
     this.userId = userId;
-    this.#deviceId = deviceId;
+    this.deviceId = deviceId;
     this.#keys = keys;
     this.setDisplayInfo(names);
-  }
-
-  get deviceId(): string {
-    return this.#deviceId;
-  }
-
-  /** Links that are open go on under the earlier id. */
-  changeDeviceId(deviceId: string): void {
-    this.#deviceId = deviceId;
-    this.#signedInfo = undefined;
   }
 
   get keys(): KeySet {
