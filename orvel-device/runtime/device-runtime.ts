@@ -30,7 +30,6 @@ import { DatabaseStorage } from './database-storage';
 import { followNames } from './local-device';
 import type { OpenDatabases } from './open-databases';
 import type { DatabaseFiles } from './types';
-import { announceUnsentWork } from './unsent-work';
 
 export interface RuntimeParts {
   readonly userContext: UserContext;
@@ -78,7 +77,6 @@ export class DeviceRuntime {
   readonly #stopFollowingNames: () => void;
   readonly #stopKeyNews: () => Promise<void>;
   readonly #stopMembershipNews: () => Promise<void>;
-  readonly #stopUnsentNews: () => Promise<void>;
   readonly #deletions = new KeyedQueue<this>();
   #disposal: Promise<void> | undefined;
 
@@ -116,12 +114,6 @@ export class DeviceRuntime {
     this.#joinNotificationsToMailbox();
     this.#stopKeyNews = announceKeyNews(userContext, localDevice.publicKey, this.notifications);
     this.#stopMembershipNews = announceMembershipNews(userContext, this.notifications);
-    this.#stopUnsentNews = announceUnsentWork(userContext, {
-      databaseOf: (groupId) => databases.of(groupId),
-      isOffered: (groupId) =>
-        connectionManager.getLinks().some(({ peerStoreIds }) => peerStoreIds?.includes(groupId)),
-      notifications: this.notifications,
-    });
     this.#stopFollowingNames = followNames(userContext, localDevice);
     runtimesByUserContext.set(userContext, this);
   }
@@ -254,7 +246,6 @@ export class DeviceRuntime {
     try {
       await this.invites.dispose();
       await this.#stopMembershipNews();
-      await this.#stopUnsentNews();
       await this.#stopKeyNews();
       await disposeScheduler(this.userContext);
       await this.storage.dispose();
