@@ -3,8 +3,6 @@ import { z } from 'zod';
 import type { UserContext } from '../../sdk/context/user-context';
 import { isNotificationRetraction } from '../../sdk/data/notifications/envelope';
 import { defineSystemTable } from '../../sdk/data/system-table';
-import { keySucceeds } from '../../sdk/data/users/signing';
-import { Users } from '../../sdk/data/users/users';
 import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
 import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
 import type { Table } from '../../sdk/orm/table/table';
@@ -52,9 +50,8 @@ interface Queue {
 }
 
 /**
- * Keeps what is on its way to other members, over restarts, and tries until it has arrived. What a mailbox
- * has taken is kept too: it may get lost there, and whoever loses their key before they have read it gets it
- * again under the next.
+ * Keeps what is on its way to other members, over restarts, and tries until it has arrived. What a mailbox has taken is
+ * kept too, since it may get lost there, and handed over once they are connected.
  */
 export class Outbox {
   readonly #userContext: UserContext;
@@ -72,7 +69,6 @@ export class Outbox {
 
   /** Takes up what an earlier run has left. */
   async resume(): Promise<void> {
-    await this.#takeBackOutdated();
     for await (const entry of this.#table.cursor()) this.#queueFor(entry);
     this.retry();
   }
@@ -131,7 +127,6 @@ export class Outbox {
       const recipient = await findMember(this.#userContext, groupId, recipientUserId);
       // Whoever has lost their key is out until somebody lets them in again, which brings on the next try.
       if (!recipient) return;
-      await this.#takeBackUnreadable(queue, recipient);
       const [entry] = await this.#table.list(
         { recipientUserId, groupId, postedTo: { $exists: false } },
         { sortBy: ['queuedAt'], pageSize: 1 },
@@ -171,45 +166,6 @@ export class Outbox {
       const isReceived = await this.#courier.handOver(entryToRecord(entry), recipient);
       if (!isReceived || this.#isDisposed) return;
       await this.#table.delete(entry);
-    }
-  }
-
-  /**
-   * What the user's earlier key has signed, nobody takes who has heard of the present one first. Every device starts
-   * anew under a new key, and what it takes back then is dated later than that.
-   */
-  async #takeBackOutdated(): Promise<void> {
-    const { keySuccession = [] } = (await this.#userContext.getMe()) ?? {};
-    const replacedAt = Date.parse(keySuccession.at(-1)?.issuedAt ?? '');
-    if (!replacedAt) return;
-    const outdated = { postedTo: { $exists: true }, queuedAt: { $lt: replacedAt } };
-    let queuedAt = replacedAt; // our clock with a fraction may be just behind the one that has dated the key
-    for (const { postedTo: _, ...entry } of await this.#table.list(outdated, {
-      sortBy: ['queuedAt'],
-    })) {
-      queuedAt = Math.max(getTimestamp(), queuedAt + 0.001);
-      await this.#table.save({ ...entry, queuedAt });
-    }
-  }
-
-  /** What was posted to a key that handed over to the present one, the service forwards itself. */
-  async #takeBackUnreadable(
-    { recipientUserId, groupId }: Queue,
-    { publicKey, ...recipient }: Member,
-  ): Promise<void> {
-    if (!publicKey) return;
-    const isToOtherKey = [
-      { postedTo: { $exists: true } },
-      { postedTo: { $ne: escapeFilterText(publicKey) } },
-    ];
-    const entries = await this.#table.list({ recipientUserId, groupId, $and: isToOtherKey });
-    if (entries.length === 0) return;
-    // An Admin can let in anybody under a member's id, and must not get what was sealed for that member.
-    const known = await Users(this.#userContext.userDataContext).get(recipientUserId);
-    if (known && !keySucceeds(known, publicKey)) return;
-    for (const { postedTo = '', ...entry } of entries) {
-      const isForwarded = keySucceeds({ ...recipient, publicKey }, postedTo);
-      await this.#table.save(isForwarded ? { ...entry, postedTo: publicKey } : entry);
     }
   }
 
