@@ -22,6 +22,7 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { trustChosen } from '../../sdk/package-loading/users-choice';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
+import { sha256 } from '../../sdk/util/sha2';
 import { withTimeout } from '../../sdk/util/timers';
 import {
   hasRole,
@@ -340,6 +341,10 @@ export class PackageManager {
       async resolveSigningPublicKey(storedSecret: string) {
         const userKey = await getPackagesHost().getSecretKey();
         return hydrateKeys(decryptData<string>(storedSecret, userKey)).publicKey;
+      },
+      async getKeySeed(packageId: string) {
+        const userKey = await getPackagesHost().getSecretKey();
+        return sha256(`package signing key ${packageId} ${userKey}`);
       },
     };
   }

@@ -20,8 +20,8 @@ export interface EphemeralBoxKeyPair {
   secretKey: Uint8Array;
 }
 
-export function newKeys(): KeySet {
-  const seed = randomBytes(KEY_BYTES);
+/** The same seed of `KEY_BYTES` gives the same keys. */
+export function newKeys(seed: Uint8Array = randomBytes(KEY_BYTES)): KeySet {
   return hydrateKeys(encodeBase64(concatBytes(seed, ed25519.getPublicKey(seed))));
 }
 

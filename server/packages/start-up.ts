@@ -8,7 +8,6 @@ import {
   discoverAndPropagateVersions,
   propagatePvOnChanged,
 } from '../../orvel-device/packages/propagation';
-import { followSigningKeys } from '../../orvel-device/packages/replaced-signing-keys';
 import {
   ensurePackageVersionAppNavs,
   hasUsersBuilds,
@@ -45,7 +44,6 @@ export function startPackageServices(userContext: UserContext): void {
     });
   start(propagatePvOnChanged(userContext), 'Failed to start package propagation watcher:');
   logger.log('Package propagation watcher started');
-  start(followSigningKeys(userContext), 'Failed to follow the signing keys of packages:');
   const ownCore = ensureOrvelCoreInContext(userContext, userContext.userId);
   start(
     ownCore.then(() => finishFoundings(userContext)),

@@ -27,7 +27,9 @@ import { makeFolder } from './make-folder';
 import { describeFolder, editPackageJson, getPackageInfo, readBundles } from './package-folder';
 import { copyTemplate, fillPlaceholders } from './template';
 
-type KeyOptions = Pick<PackageSigningKeyOptions, 'personalContext' | 'resolveSigningPublicKey'>;
+type KeyOptions = Pick<PackageSigningKeyOptions, 'personalContext' | 'resolveSigningPublicKey'> & {
+  getKeySeed?(packageId: string): Promise<Uint8Array>;
+};
 
 interface Place {
   packageId: string;
@@ -102,7 +104,7 @@ export async function importExistingPackage(
 export async function clonePackage(
   dataContext: DataContext,
   deps: IPackageInstallerDeps,
-  options: Pick<KeyOptions, 'resolveSigningPublicKey'> & {
+  options: Omit<KeyOptions, 'personalContext'> & {
     remoteRepo: string;
     location?: string;
     skipBuild?: boolean;
@@ -141,7 +143,7 @@ async function register(
   dataContext: DataContext,
   deps: IPackageInstallerDeps,
   { packageId, name, localPath, isNew }: Place,
-  { personalContext, resolveSigningPublicKey }: KeyOptions,
+  { personalContext, resolveSigningPublicKey, getKeySeed }: KeyOptions,
   changesOf: (existing?: Package) => Partial<Package>,
 ): Promise<AddedPackage> {
   const { userDataContext } = dataContext.userContext;
@@ -163,6 +165,7 @@ async function register(
           await Packages(userDataContext).get(packageId)
         )?.publishPublicKey,
         resolveSigningPublicKey,
+        getKeySeed: getKeySeed && (() => getKeySeed(packageId)),
       }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
     if (!existing || (await mayResign(dataContext, existing))) {

@@ -3,20 +3,15 @@ import { after, test } from 'node:test';
 import { captureConsole } from '../../../test/support/console';
 import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
 import { openPerson, withSecretsOf } from '../../../test/support/people';
-import { converge, SyncedStore } from '../../../test/support/synced-stores';
 import { newKeys } from '../../crypto/keys';
 import { orvelCorePackageId } from '../../system/ids';
-import { TrustLevel } from '../../system/levels';
 import { newid } from '../../util/ids';
-import { sleep } from '../../util/timers';
 import { getPersistentVar, PersistentVars } from '../settings/persistent-vars-table';
-import { setUserTrustLevel } from '../users/trust-levels';
 import { verifyPackageAuthorSignature } from './author';
 import { trySignPackageAuthorVersion } from './author-signing';
 import { repinOrvelCoreIfRevoked } from './core-repin';
 import { Packages } from './packages';
 import {
-  describeSigningKey,
   ensurePackageSigningKey,
   loadPackageSigningKey,
   type PackageSigningKeyOptions,
@@ -62,34 +57,6 @@ test("a package's key is made once, stored encrypted, and never replaced", async
   const packageAuthorSignature = await trySignPackageAuthorVersion(version, userKey);
   assert.ok(verifyPackageAuthorSignature({ ...version, packageAuthorSignature }, publicKey).valid);
   assert.equal(await trySignPackageAuthorVersion(version, () => newKeys().secretKey), undefined);
-});
-
-test('of two keys that were made for one package on devices apart the older stands, also once the newer is encrypted anew', async () => {
-  const packageId = newid();
-  const open = () => SyncedStore.open({ userId: author.userId, groupId: null });
-  const [first, second] = [await open(), await open()];
-  await setUserTrustLevel(author.userId, TrustLevel.Trusted, first.dataContext);
-  await converge(first, second); // so neither is a new device
-  const makeKey = async (store: SyncedStore) => {
-    const personalContext = store.dataContext;
-    const publicKey = await withSecretsOf(author, () =>
-      ensurePackageSigningKey({ personalContext, packageId, packageName: 'List' }),
-    );
-    await sleep(2);
-    return { store, publicKey };
-  };
-  const [older, newer] = [await makeKey(first), await makeKey(second)];
-  const keyIn = async ({ dataContext }: SyncedStore) =>
-    (await getPersistentVar(`packageSigningKey_${packageId}`, dataContext))!;
-  for (const stored of ['anew', 'once more']) {
-    const variables = PersistentVars(newer.store.dataContext);
-    await variables.replaceEncryptedValue(await keyIn(newer.store), stored);
-  }
-  await converge(older.store, newer.store);
-  for (const { store } of [older, newer]) {
-    const standing = describeSigningKey(await keyIn(store));
-    assert.deepEqual(standing, { packageId, publicKey: older.publicKey });
-  }
 });
 
 test('only a withdrawn key of the core package is replaced', async (t) => {

@@ -26,6 +26,8 @@ export interface PackageSigningKeyOptions {
   isNewPackage?: boolean;
   /** The key that a package row has pinned. */
   existingPublishPublicKey?: string;
+  /** So that each of the author's devices makes the same key, though they have yet to meet. */
+  getKeySeed?(): Promise<Uint8Array>;
   /** Turns the stored, encrypted secret into its public key. */
   resolveSigningPublicKey?(storedSecret: string): Promise<string | undefined>;
 }
@@ -33,8 +35,6 @@ export interface PackageSigningKeyOptions {
 /**
  * Answers the package's public key, and makes a key pair only when there is no trace of one:
  * every device that has pinned a key refuses releases signed with another.
- *
- * A new device may just not have met the one with the key, so of two keys the older stands.
  */
 export async function ensurePackageSigningKey(options: PackageSigningKeyOptions): Promise<string> {
   const { personalContext, packageId, packageName, isNewPackage } = options;
@@ -65,7 +65,7 @@ export async function ensurePackageSigningKey(options: PackageSigningKeyOptions)
     );
   }
 
-  const { secretKey, publicKey } = newKeys();
+  const { secretKey, publicKey } = newKeys(await options.getKeySeed?.());
   const row = {
     persistentVarId: deterministicPvarId(name),
     name,
