@@ -1,14 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { signedByKey } from '../../sdk/crypto/signatures';
-import {
-  type GroupMember,
-  GroupMembers,
-  groupMembersTableName,
-} from '../../sdk/data/groups/members';
+import { GroupMembers, groupMembersTableName } from '../../sdk/data/groups/members';
 import { Invites } from '../../sdk/data/invites';
-import { isSignedByProgramAfter } from '../../sdk/data/signing/signed-after';
-import { GroupMemberRole } from '../../sdk/system/levels';
-import { groupBy } from '../../sdk/util/group-by';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { nextTurn } from '../../sdk/util/timers';
 import { textToValue } from '../store/change';
@@ -32,9 +24,9 @@ interface AppliedChange {
 }
 
 /**
- * Of the rows that a key has signed, those that others have brought here since it was replaced, and what this device
- * has signed by itself on their word. A thief who has that key can give them to whoever has not heard of the new one,
- * so nobody signs them anew but the device of the user on which they were written.
+ * Of the rows that a key has signed, those that others have brought here since it was replaced. A thief who has that key
+ * can give them to whoever has not heard of the new one, so nobody signs them anew but the device of the user on which
+ * they were written.
  */
 export async function signaturesBroughtSince(
   group: DataContext,
@@ -42,7 +34,6 @@ export async function signaturesBroughtSince(
   replacedAt: number,
 ): Promise<Set<string>> {
   const signatures = new Set<string>();
-  const [brought, own]: [GroupMember[], GroupMember[]] = [[], []];
   const store = await trackedStoreOf(GroupMembers(group));
   const guests = await guestsByBroughtLinks(group, replacedAt);
   let appliedAt = replacedAt;
@@ -51,15 +42,12 @@ export async function signaturesBroughtSince(
     for (const { isOwn, tableName, value } of changes) {
       const row = textToValue(value);
       if (!isPlainObject(row) || typeof row.signature !== 'string') continue;
-      const isMembership = tableName === groupMembersTableName;
-      const isOurs = isOwn && !(isMembership && guests.has(String(row.userId)));
-      if (!isOurs) signatures.add(row.signature);
-      if (isMembership) (isOurs ? own : brought).push(row as GroupMember);
+      const isByLink = tableName === groupMembersTableName && guests.has(String(row.userId));
+      if (!isOwn || isByLink) signatures.add(row.signature);
     }
     appliedAt = changes.at(-1)?.appliedAt ?? Number.POSITIVE_INFINITY;
     await nextTurn();
   }
-  for (const { signature } of signedOnTheirWord(own, brought, publicKey)) signatures.add(signature);
   return signatures;
 }
 
@@ -84,31 +72,4 @@ export async function invitesBroughtSince(
   const store = await trackedStoreOf(Invites(personal));
   const brought = store?.db.allSync<{ recordId: string }>(INVITES_BROUGHT, [since]) ?? [];
   return new Set(brought.map(({ recordId }) => recordId));
-}
-
-/**
- * What the program has signed here for others, such as for an Admin who has left, if these may be Admins only by the
- * thief. Where they are not, the program does so again under the new key.
- */
-function signedOnTheirWord(
-  own: readonly GroupMember[],
-  brought: readonly GroupMember[],
-  publicKey: string,
-): GroupMember[] {
-  const broughtByKey = groupBy(brought, signedByKey);
-  const doubtfulKeys = new Set([publicKey]);
-  // It grows while it is walked.
-  for (const key of doubtfulKeys) {
-    for (const { publicKey: adminKey, role } of broughtByKey.get(key) ?? []) {
-      if (adminKey && role >= GroupMemberRole.Admin) doubtfulKeys.add(adminKey);
-    }
-  }
-  const doubtful = [...doubtfulKeys].flatMap((key) => broughtByKey.get(key) ?? []);
-  const doubtfulByRecord = groupBy(doubtful, ({ groupMemberId }) => groupMemberId);
-  return own.filter((row) => {
-    const earlier = doubtfulByRecord.get(row.groupMemberId);
-    if (!earlier?.some((version) => isSignedByProgramAfter(version, row))) return false;
-    earlier.push(row); // what the program has signed after that rests on it
-    return true;
-  });
 }

@@ -6,7 +6,7 @@ import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { authorityOf, getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
-import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { isAdminSigned } from '../../sdk/data/packages/approval';
 import { Packages } from '../../sdk/data/packages/packages';
@@ -40,7 +40,7 @@ import {
 import { finishRotation } from './finish-rotation';
 import { inheritFromRetiredKeys, leaveRetiredKey } from './retired-key';
 
-const { Admin, None, Writer } = GroupMemberRole;
+const { Admin, None } = GroupMemberRole;
 
 /** The same device under a new key. */
 async function rotate(person: Person, store: SyncedStore): Promise<[Person, SyncedStore]> {
@@ -147,43 +147,6 @@ test('a device that was left behind signs its own rows anew, and none that a thi
   await writeResolvedUserKey(bob.personal, next.user); // as the anchors confirm it
   await converge(await openGroupStore(paired, groupId, a.deviceId), b);
   for (const person of [paired, bob]) assert.deepEqual(await rolesAt(person), [Admin, undefined]);
-});
-
-test('a device that was left behind signs nothing anew that it has signed by itself on the word of a thief', async (t) => {
-  const startedAt = Date.now();
-  let hour = 0;
-  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
-  const ann = await openPerson('Ann');
-  const group = await foundGroup(ann);
-  const { dataContextId: groupId } = group;
-  const [cat, eve, mallory] = [newIdentity('Cat'), newIdentity('Eve'), newIdentity('Mallory')];
-  const { signedAt: letInAt = 0 } = await addMember(group, cat, Writer);
-  const a = await openGroupStore(ann, groupId);
-  hour++;
-  const next = rotated(ann); // on another device of hers
-  hour++;
-  const tell = async (store: SyncedStore, ...rows: GroupMember[]) => {
-    const { publicKey, userId } = store;
-    await store.receive(rows.map(membershipChange), { publicKey, userId });
-    await store.sync.settle();
-  };
-  const signed = (signer: Identity, member: Identity, role: GroupMemberRole, agoMs: number) =>
-    signedMembership(groupId, signer, member, role, { signedAt: Date.now() - agoMs });
-  await tell(a, signed(ann, eve, Admin, 6000), signed(ann, mallory, Writer, 5000));
-  await tell(a, signed(eve, mallory, Admin, 4000), signed(eve, cat, None, 4000));
-  await tell(a, signed(eve, eve, None, 1000));
-  hour += 8 * 24;
-  await a.sync.settle(); // by now Ann's device signs for what Eve has decided
-  const rolesAt = ({ userContext }: Person) => {
-    const members = GroupMembers(userContext.getDataContext(groupId));
-    return Promise.all([cat, mallory].map(({ userId }) => members.roleOf(userId)));
-  };
-  assert.deepEqual(await rolesAt(ann), [None, Admin]);
-
-  const paired = await pairAgain(ann, a, next);
-  const renewed = signedMembership(groupId, next, cat, Writer, { signedAt: letInAt + 1 });
-  await tell(await openGroupStore(paired, groupId), renewed); // by that other device
-  assert.deepEqual(await rolesAt(paired), [Writer, None]);
 });
 
 test('a release that goes before its maker replaces their key goes from devices that hear of both at once, whoever tells them', async () => {
