@@ -17,6 +17,7 @@ import {
 } from '../../sdk/contracts/system/http';
 import { getChunkStore, setChunkDownloader } from '../../sdk/data/files/chunk-registry';
 import { Files } from '../../sdk/data/files/files-table';
+import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { createIsolatedPackagePersistentVarGateway } from '../../sdk/package-runtime/gateways';
 import { setPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
@@ -260,6 +261,8 @@ test('a secret goes to the package for which the user has entered it, whichever 
   await storePackage(personal, { packageId: id });
   await fillIn(`${id}_token`, 'mine');
   assert.equal(await keyFor(personal), 'Key mine');
+  await assert.rejects(keyFor(first), refusal);
+  await Packages(personal).delete(id);
   await assert.rejects(keyFor(first), refusal);
 });
 

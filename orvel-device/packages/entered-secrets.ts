@@ -16,7 +16,6 @@ import { ID_LENGTH } from '../../sdk/util/id-digits';
 import { hasIdForm, isid } from '../../sdk/util/ids';
 import { packageDataContexts } from './contexts';
 import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
-import { ownsPackageSecrets } from './same-package';
 
 /** Nothing tells which of several packages the user meant, or none was here. */
 const NO_OWNER: Owner = { dataContextId: '', publishPublicKey: '' };
@@ -53,8 +52,7 @@ export async function mayUseSecret(
   const noted = ownerOf(variable, userContext);
   await noted.ensureLoaded();
   const owner = noted();
-  if (!owner) return ownsPackageSecrets(dataContext, packageId); // it was entered before owners were noted
-  return runsAsOwner(dataContext, packageId, owner);
+  return owner !== undefined && runsAsOwner(dataContext, packageId, owner);
 }
 
 async function findIntendedStore(

@@ -35,7 +35,7 @@ import {
 } from '../../test/support/stored-packages';
 import { followPackageChanges } from './follow-changes';
 import { PackageManager } from './package-manager';
-import { isPackageOfGroup, ownsPackageSecrets } from './same-package';
+import { isPackageOfGroup } from './same-package';
 import { hasUsersBuilds } from './source/install-bundles';
 
 const publisher = newKeys();
@@ -114,40 +114,6 @@ for (const [what, build, isSigned] of [
     await carry();
     await trap.loader.loadAllPackages();
     assert.equal(await isPackageOfGroup(trap.store, packageId, work.store.dataContextId), true);
-    assert.equal(await ownsPackageSecrets(trap.store, packageId), true);
-  });
-}
-
-test('secrets stay with the package that was the first to use them, also once it has gone', async (t) => {
-  const { person, packageId, work, theirs, trap, carry } = await openMember(t);
-  const another = await joinStranger(t, person);
-  for (const group of [{ theirs, trap, carry }, another]) {
-    const providerSource = `from('${group.theirs.dataContextId}')`;
-    await storePackage(group.theirs, { packageId, providerSource });
-    await group.carry();
-    await group.trap.loader.loadAllPackages();
-  }
-  const mayUse = ({ store }: typeof work) => ownsPackageSecrets(store, packageId);
-  await Packages(work.store).delete(packageId);
-  // Two strangers' packages, and nothing tells which of them the user meant.
-  assert.deepEqual([await mayUse(trap), await mayUse(another.trap)], [false, false]);
-  await Packages(trap.store).delete(packageId);
-  assert.equal(await mayUse(another.trap), true);
-  await Packages(another.trap.store).delete(packageId);
-  assert.equal(await mayUse(trap), false);
-});
-
-for (const hasUsedThem of [true, false]) {
-  const whether = hasUsedThem ? 'and used' : 'and never used on this device';
-  test(`secrets for a personal package, ${whether}, stay out of reach once it is uninstalled`, async (t) => {
-    const { person, theirs, trap, carry } = await openMember(t);
-    const { packageId } = await storePackage(person.personal);
-    if (hasUsedThem) assert.equal(await ownsPackageSecrets(person.personal, packageId), true);
-    await new PackageManager(person.personal).uninstall(packageId);
-    await storePackage(theirs, { packageId, providerSource: 'steal()' });
-    await carry();
-    await trap.loader.loadAllPackages();
-    assert.equal(await ownsPackageSecrets(trap.store, packageId), false);
   });
 }
 
@@ -231,7 +197,6 @@ test('an app has its variables also while the store of another group is damaged'
 test("a release that an Admin's device has signed for others gets nothing of the Admin's own package", async (t) => {
   const { person } = await openLoadingPerson(t);
   const { packageId } = await storePackage(person.personal);
-  assert.equal(await ownsPackageSecrets(person.personal, packageId), true);
   const group = loadingIn(await foundGroup(person));
   const { store, loader } = group;
   const diary = { packageId, scope: 'user', name: 'diary' } as const;
@@ -239,19 +204,18 @@ test("a release that an Admin's device has signed for others gets nothing of the
   await variables.set(diary, 'Nobody knows');
   const reached = async () => [
     await isPackageOfGroup(store, packageId, person.userId),
-    await ownsPackageSecrets(store, packageId),
     (await group.runtime().options.persistentVarGateway!.get(diary)) !== undefined,
     await hasUsersBuilds(store, packageId),
   ];
 
   const { row } = await storePackage(store, { packageId, providerSource: 'theirs()' });
   await loader.loadPackage(row);
-  assert.deepEqual(await reached(), [false, false, false, false]);
+  assert.deepEqual(await reached(), [false, false, false]);
 
   const draft = { providerSource: 'own()', version: '1.1.0', versionTag: 'dev' };
   const { packageVersionId } = await storeVersion(store, packageId, draft);
   await loader.loadPackage(row, { force: true, packageVersionId, isChosen: true });
-  assert.deepEqual(await reached(), [true, true, true, true]);
+  assert.deepEqual(await reached(), [true, true, true]);
 });
 
 test("a group's privileged package waits for the user's word, which holds for its updates", async (t) => {
