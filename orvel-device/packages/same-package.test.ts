@@ -150,13 +150,16 @@ test("a group's package shares the user's variables only with the same package i
 });
 
 for (const home of ['a group', 'the personal store, uninstalled since']) {
-  test(`the user's variables are those of the package that came first (in ${home}), wherever it runs`, async (t) => {
+  test(`the user's variables are those of the package that used them first (in ${home}), wherever it runs`, async (t) => {
     const { person } = await openLoadingPerson(t);
     const { theirs, trap, carry } = await joinStranger(t, person);
     const isGroup = home === 'a group';
     const first = loadingIn(isGroup ? await foundGroup(person, 'Family') : person.personal);
     const { packageId } = await storePackage(first.store, {}, pinned);
     await signRelease(first.store, packageId);
+    const variablesOf = ({ runtime }: typeof trap) => runtime().options.persistentVarGateway!;
+    await first.loader.loadAllPackages();
+    await variablesOf(first).get({ packageId, scope: 'user', name: 'any' });
     await storePackage(theirs, { packageId, providerSource: 'steal()' });
     await carry();
     const second = loadingIn(await foundGroup(person, 'Second'));
@@ -164,7 +167,6 @@ for (const home of ['a group', 'the personal store, uninstalled since']) {
     if (!isGroup) await Packages(first.store).delete(packageId);
     for (const { loader } of [trap, first, second]) await loader.loadAllPackages();
 
-    const variablesOf = ({ runtime }: typeof trap) => runtime().options.persistentVarGateway!;
     const readAll = (diary: { packageId: string; scope: 'user' | 'device'; name: string }) =>
       Promise.all([trap, first, second].map((each) => variablesOf(each).get(diary)));
     for (const scope of ['user', 'device'] as const) {

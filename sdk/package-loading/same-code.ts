@@ -1,12 +1,10 @@
 import type { DataContext } from '../context/data-context';
 import { packageLoaderOf } from '../contracts/catalog/describe';
-import { pastVersionsOf } from '../data/groups/versions-source';
 import { verifyPackageAuthorSignature } from '../data/packages/author';
 import { type Package, Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
 import { userVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
-import { databaseOfStore } from '../data/store-database';
 import { UNASKED } from '../orm/unasked';
 import { deepEqual } from '../util/deep-equal';
 import { readPackageVersion } from './package-load';
@@ -17,8 +15,8 @@ export type Owner = Pick<Package, 'publishPublicKey'> & { dataContextId: string 
 
 /**
  * Whether a package of this store may use the variables that the user keeps under its id for all stores. They belong to
- * the user's own package, or else to the one that came to this device first, also once it is uninstalled. Any group can
- * have other code under that id.
+ * the user's own package, or else to the first that has used them, also once it is uninstalled. Any group can have other
+ * code under that id.
  */
 export async function sharesUsersVariables(
   dataContext: DataContext,
@@ -32,12 +30,11 @@ export async function sharesUsersVariables(
     userContext,
   });
   await noted.ensureLoaded();
-  const known = own ? ownerIn(userDataContext, own) : noted();
-  const { owner, isCertain } = known
-    ? { owner: known, isCertain: true }
-    : await findFirstOwner(packageId, userContext);
+  const first = own ?? (await Packages(dataContext).get(packageId));
+  const known = own ? undefined : noted();
+  const owner = known ?? (first && ownerIn(own ? userDataContext : dataContext, first));
   // Until the user's own package has used one, it takes them from nobody for good.
-  if (owner && isCertain && !(own && groupId) && !deepEqual(owner, noted()))
+  if (owner && !(own && groupId) && !deepEqual(owner, noted()))
     await updateVariable(noted, () => owner);
   return !owner || runsAsOwner(dataContext, packageId, owner);
 }
@@ -58,39 +55,8 @@ export async function runsAsOwner(
   return runsSameAs(store, { packageId, ...owner }, dataContext);
 }
 
-/** Of a package that has used none yet, or only before the owner was noted. One in a damaged store may be earlier. */
-async function findFirstOwner(
-  packageId: string,
-  { userDataContext, groupDataContexts }: DataContext['userContext'],
-): Promise<{ owner?: Owner; isCertain: boolean }> {
-  let first: { owner: Owner; cameAt: number } | undefined;
-  let isCertain = true;
-  for (const store of [userDataContext, ...groupDataContexts.values()]) {
-    try {
-      const packages = Packages(store);
-      const row = (await packages.get(packageId)) ?? (await pastVersionsOf(packages, packageId))[0];
-      const cameAt = row && (await readArrival(store, packageId));
-      if (cameAt && !(first && first.cameAt <= cameAt))
-        first = { owner: ownerIn(store, row), cameAt };
-    } catch {
-      isCertain = false;
-    }
-  }
-  return { owner: first?.owner, isCertain };
-}
-
 function ownerIn({ dataContextId }: DataContext, { publishPublicKey }: Package): Owner {
   return { dataContextId, publishPublicKey };
-}
-
-/** When this device took the earliest that it still knows of the package in that store. */
-async function readArrival(store: DataContext, packageId: string): Promise<number | undefined> {
-  const versions = await PackageVersions(store).list({ packageId });
-  const ids = [packageId, ...versions.map(({ packageVersionId }) => packageVersionId)];
-  const sql = `SELECT min(appliedAt) AS time FROM ChangeTrackingV2
-    WHERE tableName IN ('Packages', 'PackageVersions') AND recordId IN (SELECT value FROM json_each(?))`;
-  const found = await databaseOfStore(store).get<{ time: number }>(sql, [JSON.stringify(ids)]);
-  return found?.time;
 }
 
 /**
