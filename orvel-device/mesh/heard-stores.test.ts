@@ -18,7 +18,7 @@ import {
   signedMembership,
 } from '../../test/support/people';
 import { holdSteadyClock } from '../../test/support/process-clock';
-import type { SyncLink } from '../sync/types';
+import type { SyncLink } from '../sync/exchange/sync-link';
 import { HeardStores } from './heard-stores';
 
 async function openDevice(t: TestContext) {

@@ -8,8 +8,9 @@ import { CHUNK_CALL } from '../files/chunk-source';
 import type { FileService } from '../files/file-service';
 import type { DeviceLink } from '../net/device-link';
 import { answerSchemas } from '../sync/exchange/protocol';
+import type { SyncLink } from '../sync/exchange/sync-link';
 import type { SyncEngine } from '../sync/sync-engine';
-import { SYNC_CALLS, type SyncCall, type SyncLink } from '../sync/types';
+import { SYNC_CALLS, type SyncCall } from '../sync/types';
 import { answerInTurn } from './answer-in-turn';
 import { NETWORK_INFO_CALL } from './network-report';
 import type { Neighbour, StoreElections } from './store-elections';
@@ -24,7 +25,7 @@ export interface LinkServices {
 }
 
 /**
- * Joins a `DeviceLink` to the services that use it: synchronisation (its `PeerLink`), chunks,
+ * Joins a `DeviceLink` to the services that use it: synchronisation (its `SyncLink`), chunks,
  * reports and contract calls. Every service is given the identity that the handshake proved, and
  * decides by that alone, call by call, what it answers.
  */

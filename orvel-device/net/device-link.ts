@@ -14,7 +14,7 @@ const LARGE_BACKLOG_BYTES = 64 * 1024;
 
 /**
  * The transport side of a connected device: one verified connection, with its path, latency and
- * pings. `PeerLink` is that device as synchronisation sees it, and `ServedLink` joins the two.
+ * pings. `SyncLink` is that device as synchronisation sees it, and `ServedLink` joins the two.
  */
 export class DeviceLink {
   readonly connection: Connection;

@@ -26,7 +26,7 @@ import { makeChange } from '../store/change';
 import { MAX_VALUE_BYTES } from '../store/change-limits';
 import { answerSchemas, changesToBytes, MAX_ANSWER_BYTES } from './exchange/protocol';
 import { RemoteStore } from './exchange/remote-store';
-import { PeerLink } from './exchange/sync-peer';
+import { SyncLink } from './exchange/sync-link';
 import type { SyncPeer } from './types';
 
 // Not by the runner's mocks, which would keep the large values that are logged here.
@@ -480,7 +480,7 @@ test('a device that keeps changing its offer is asked for its new profile once a
   const store = await SyncedStore.open();
   mock.method(store.sync, 'mayRead', async () => false);
   const asking = mock.method(store.sync, 'fetchRekeyedProfile', () => new Promise(() => {}));
-  const link = new PeerLink(store.asPeerOf(store), {
+  const link = new SyncLink(store.asPeerOf(store), {
     storeIds: () => [TEST_GROUP_ID],
     store: async () => store.sync,
     onStatusChanged() {},

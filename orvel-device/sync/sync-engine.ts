@@ -10,10 +10,10 @@ import { Throttle } from '../../sdk/util/throttle';
 import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';
 import type { CommitSummary } from '../store/commit';
 import { changesAuthority, changesDefinitions } from '../store/table-kinds';
-import { PeerLink } from './exchange/sync-peer';
+import { SyncLink } from './exchange/sync-link';
 import { GapChecks } from './repair/gap-checks';
 import { StoreSync } from './store-sync';
-import type { SyncEngineOptions, SyncLink, SyncPeer, SyncRules } from './types';
+import type { SyncEngineOptions, SyncPeer, SyncRules } from './types';
 
 const { NOTIFY_CHANGE_DELAY, RESYNC_INTERVAL } = PeerDeviceConsts;
 
@@ -41,7 +41,7 @@ export class SyncEngine {
   readonly #userContext: UserContext;
   readonly #rules: SyncRules;
   readonly #isPartner: (storeId: string, deviceId: string) => boolean;
-  readonly #links = new Set<PeerLink>();
+  readonly #links = new Set<SyncLink>();
   readonly #storesById = new Map<string, OpenStore>();
   readonly #statusChanged = new Listeners('A sync status listener failed:');
   readonly #storeRead = new Listeners<[storeId: string, userId: string]>(
@@ -79,7 +79,7 @@ export class SyncEngine {
 
   /** For a device that has proved who it is. Dispose the link when the connection closes. */
   connect(peer: SyncPeer): SyncLink {
-    const link = new PeerLink(peer, {
+    const link = new SyncLink(peer, {
       storeIds: () => this.storeIds(),
       store: (storeId) => this.store(storeId),
       onStatusChanged: () => this.#statusChanged.notify(),
@@ -265,7 +265,7 @@ export class SyncEngine {
     this.#roundsUnderWay.delete(name);
   }
 
-  #linksSharing(storeId: string): PeerLink[] {
+  #linksSharing(storeId: string): SyncLink[] {
     return [...this.#links].filter((link) => link.sharedStoreIds.includes(storeId));
   }
 }

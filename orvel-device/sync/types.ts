@@ -30,19 +30,6 @@ export interface SyncPeer extends PeerIdentity {
   pause(): Promise<void>;
 }
 
-/** What `SyncEngine.connect` answers: the engine's side of one connection. */
-export interface SyncLink {
-  readonly peer: SyncPeer;
-  /** The stores that each side lets the other read. */
-  readonly sharedStoreIds: readonly string[];
-  /** Hand it every call of `SYNC_CALLS` that the peer makes, unparsed. */
-  answer(name: SyncCall, request: unknown): Promise<unknown>;
-  statusOf(storeId: string): PullStatus;
-  /** Whether the peer has yet to read something that we have, as far as it has asked. */
-  isReading(storeId: string): boolean;
-  dispose(): void;
-}
-
 export interface PullStatus {
   readonly isSyncing: boolean;
   /** When this device last had everything that the peer offers. */

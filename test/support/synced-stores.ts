@@ -2,15 +2,10 @@ import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { type Change, type ChangeContent, makeChange } from '../../orvel-device/store/change';
 import { CHANGE_COLUMNS, HELD } from '../../orvel-device/store/change-log';
 import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
+import type { SyncLink } from '../../orvel-device/sync/exchange/sync-link';
 import { StoreSync } from '../../orvel-device/sync/store-sync';
 import { DEFAULT_SYNC_RULES, type SyncEngine } from '../../orvel-device/sync/sync-engine';
-import type {
-  PeerIdentity,
-  SyncCall,
-  SyncLink,
-  SyncPeer,
-  SyncRules,
-} from '../../orvel-device/sync/types';
+import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from '../../orvel-device/sync/types';
 import type { DataContext } from '../../sdk/context/data-context';
 import { txDecode, txEncode } from '../../sdk/crypto/payload';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
@@ -96,7 +91,7 @@ export class SyncedStore implements PeerIdentity {
   }
 
   /**
-   * As a connected host does: see `PeerLink`. Reads the other copy, or asks for what keeps the two apart. Answers
+   * As a connected host does: see `SyncLink`. Reads the other copy, or asks for what keeps the two apart. Answers
    * false if some of it has to wait.
    */
   async meet(other: SyncedStore, isOffered: boolean, intercept?: Interceptor): Promise<boolean> {

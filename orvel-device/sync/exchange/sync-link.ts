@@ -4,7 +4,7 @@ import { cutOutsideText } from '../../../sdk/util/outside-text';
 import { CONNECTION_CLOSED_MESSAGE } from '../../../sdk/util/peer-device-consts';
 import { nextTurn } from '../../../sdk/util/timers';
 import { type StoreSync, storeNotShared } from '../store-sync';
-import type { PullStatus, SyncCall, SyncLink, SyncPeer } from '../types';
+import type { PullStatus, SyncCall, SyncPeer } from '../types';
 import { answerSchemas, ask, parseRequest, requestSchemas } from './protocol';
 import type { PageAhead } from './puller';
 import type { ServedPage } from './serve-changes';
@@ -29,14 +29,14 @@ export interface LinkHost {
   onStatusChanged(): void;
   /** We have everything that the peer offers. */
   onRead(storeId: string): void;
-  onDisposed(link: PeerLink): void;
+  onDisposed(link: SyncLink): void;
 }
 
 /**
  * The synchronisation side of a connected device: which stores are shared with it, and the pulls
  * from it. It knows no socket; `ServedLink` gives it the calls of a `DeviceLink`.
  */
-export class PeerLink implements SyncLink {
+export class SyncLink {
   readonly peer: SyncPeer;
   readonly #host: LinkHost;
   readonly #statusesByStoreId = new Map<string, PullStatus>();
@@ -70,6 +70,7 @@ export class PeerLink implements SyncLink {
     this.#host = host;
   }
 
+  /** The stores that each side lets the other read. */
   get sharedStoreIds(): string[] {
     return this.#ourStoreIds.filter((id) => this.#theirStoreIds?.includes(id));
   }
@@ -78,10 +79,12 @@ export class PeerLink implements SyncLink {
     return this.#statusesByStoreId.get(storeId) ?? { isSyncing: false };
   }
 
+  /** Whether the peer has yet to read something that we have, as far as it has asked. */
   isReading(storeId: string): boolean {
     return !this.#servedEndsByStoreId.has(storeId);
   }
 
+  /** Hand it every call of `SYNC_CALLS` that the peer makes, unparsed. */
   async answer(name: SyncCall, request: unknown): Promise<unknown> {
     if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
     if (name === 'sync.stores') {
