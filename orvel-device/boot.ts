@@ -14,7 +14,6 @@ import type { HostChunkStorage } from './files/host-chunk-storage';
 import { installAnchorHooks } from './identity/anchor-fetcher';
 import { watchOwnAnchors } from './identity/anchor-watch';
 import { finishInterruptedRotation } from './identity/finish-rotation';
-import { keepGroupKeys } from './identity/group-keys';
 import { finishRecovery } from './identity/recover-key';
 import { inheritFromRetiredKeys, watchForOldSecrets } from './identity/retired-key';
 import type { ConnectionManager } from './net/connection-manager';
@@ -85,8 +84,6 @@ export async function initializePeerDevice(
     lock.release();
     throw error;
   }
-  const stopKeeping = await keepGroupKeys({ userContext, keys }); // before anything is judged by them
-  runtime.connectionManager.onDisposed.subscribe(stopKeeping);
   startServices(runtime);
   const stopWatching = watchOwnAnchors(
     { userContext, keys },

@@ -36,8 +36,8 @@ const CARRY_TIMEOUT_MS = 5000;
 
 const carrySchema = z.object({
   to: z.string(),
-  /** The user's, as others can show the same device id. Earlier releases name none. */
-  toKey: z.string().optional(),
+  /** The user's, as others can show the same device id. */
+  toKey: z.string(),
   box: dataBoxSchema,
 });
 const questionSchema = z.object({

@@ -16,7 +16,7 @@ export interface ChangeContent {
 
 export interface Change extends ChangeContent {
   readonly changeId: string;
-  /** Only of a change that was made on this device. Earlier versions have kept it of others' too. */
+  /** Only of a change that was made on this device. */
   readonly transactionId: string | null;
 }
 

@@ -26,7 +26,7 @@ export class Checkpoints {
 
   /** Two users can show one device id, and what was read of one must not count for the other. */
   positionOf(device: DeviceOfUser): number {
-    return this.get(idOf(device)) || this.get(device.deviceId); // as earlier versions have noted it
+    return this.get(idOf(device));
   }
 
   moveTo(device: DeviceOfUser, appliedAt: number): void {

@@ -142,7 +142,7 @@ export function changesToBytes(changes: readonly unknown[]): Uint8Array {
   return bufferToBytes(Buffer.concat(texts.map((text) => Buffer.from(text))));
 }
 
-/** Nothing when it holds no list. Earlier releases write it in one line. */
+/** Nothing when it holds no list. */
 function bytesToChanges({ buffer, byteOffset, length }: Uint8Array): unknown[] | undefined {
   const changes: unknown[] = [];
   let partCount = 0;

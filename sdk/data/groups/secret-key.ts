@@ -5,13 +5,12 @@ import { decryptData } from '../../crypto/boxes';
 import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import type { SaveOptions } from '../../orm/types';
-import { UNASKED } from '../../orm/unasked';
 import { deepEqual } from '../../util/deep-equal';
 import { deterministicPvarId } from '../../util/ids';
 import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
 import { defineSystemTable } from '../system-table';
 import { Groups, groupSchema } from './groups';
-import { hasKeysOf, withKeysOf } from './keys';
+import { hasKeysOf } from './keys';
 
 export const GROUP_SECRET_KEY_PVAR_PREFIX = 'groupSecretKey_';
 
@@ -92,25 +91,6 @@ export async function readGroupSecretKey(
   if (!group) throw new Error(`Could not find group record for group ${groupId}`);
   validateGroupSecretKey(groupSecretKey, group);
   return groupSecretKey;
-}
-
-/**
- * Gives the personal copy of a group's row the keys that belong to the group's secret key. Earlier releases take over
- * whatever keys an Admin has signed, and nobody can be let into the group then.
- */
-export async function bringBackPublicKeys(
-  userContext: UserContext,
-  groupId: string,
-  userSecretKey: string,
-): Promise<void> {
-  const name = groupSecretKeyPvarName(groupId);
-  const personal = userContext.userDataContext;
-  if (!(await PersistentVars(personal).getPersistentVarValue(name))) return;
-  const keys = keysOf(await openGroupSecretKey(userContext, groupId, userSecretKey));
-  const personalCopies = Groups(personal);
-  const copy = await personalCopies.get(groupId);
-  if (!keys || !copy || hasKeysOf(copy, keys)) return;
-  await personalCopies.save(withKeysOf(copy, keys), UNASKED);
 }
 
 async function openGroupSecretKey(

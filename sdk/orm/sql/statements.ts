@@ -52,9 +52,7 @@ export class TableStatements {
     this.#updateAll = this.#update(this.updatableFields);
 
     const definitions = columns.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
-    // Earlier versions kept a signed text that reads like a record as that record.
-    const form = metaData.signedBy && columns.some(({ isOpen }) => isOpen) ? ', as signed' : '';
-    const mark = hasOtherVersions(metaData) ? `\n/* ${fieldsMark(metaData.fields)}${form} */` : '';
+    const mark = hasOtherVersions(metaData) ? `\n/* ${fieldsMark(metaData.fields)} */` : '';
     const placeholders = columns.map(() => '?').join(', ');
     this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${mark}\n) WITHOUT ROWID`;
     this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;

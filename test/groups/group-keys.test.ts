@@ -8,11 +8,9 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { groupRowToShare } from '../../sdk/data/groups/share';
 import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
-import { eventually } from '../../test/support/eventually';
-import { foundGroup, openPerson } from '../../test/support/people';
-import { keepGroupKeys } from './group-keys';
+import { foundGroup, openPerson } from '../support/people';
 
-test('a group keeps its keys, though an earlier release had taken over others that an Admin has signed', async () => {
+test('a group keeps its keys, whatever an Admin signs', async () => {
   const ann = await openPerson('Ann');
   const { userContext, personal } = ann;
   const group = await foundGroup(ann);
@@ -36,13 +34,4 @@ test('a group keeps its keys, though an earlier release had taken over others th
   assert.deepEqual(keysOf(await groupRowToShare(userContext, groupId)), keysOf(row));
   const renamed = await groups.signAndSave({ ...stored, name: 'Renamed' });
   assert.deepEqual(keysOf(renamed), keysOf(row));
-
-  const takeOver = async () => personalCopies.save({ ...renamed, ...keysOf() });
-  await takeOver();
-  await assert.rejects(read(), /does not match/);
-  const stop = await keepGroupKeys(ann);
-  assert.equal(await read(), secretKey);
-  await takeOver(); // as another device of hers would
-  await eventually(async () => assert.equal(await read(), secretKey));
-  stop();
 });
