@@ -36,13 +36,13 @@ export const DEFAULT_LIMITS = {
   maxUnreadBytes: 512 * 1024 ** 2,
   maxWaitingChanges: 1_000_000,
   maxSubscriptions: 10_000,
-  /** So does what it has sent and the host is not done with: about 200,000 small calls or lines. */
+  /** What a worker has sent and the host has yet to handle waits there too: about 200,000 small calls or lines. */
   maxUnhandledChars: 256 * 1024 ** 2,
   /** The host keeps each variable that has been asked for, until it exits. */
   maxVariables: 10_000,
   /** The host does nothing else while it compiles a query. This holds about 25,000 ids. */
   maxQueryChars: 1024 ** 2,
-  /** It looks for each in every row, and does nothing else meanwhile either. */
+  /** A query looks for each word in every row, and the host does nothing else meanwhile. */
   maxSearchedWords: 100,
 };
 

@@ -19,14 +19,20 @@ import type { CloudServer } from '../net/cloud-server';
 
 /** The welcome dialog stays open for so long. */
 const PATIENCE_MS = 4000;
-/** Of a busy service. One that is silent for longer loses the connection, and the next one registers anew. */
+/** How long a busy service may take to answer. After that the connection is closed, and the next one registers anew. */
 const ANSWER_TIMEOUT_MS = 60_000;
-/** It takes no more than so many newcomers an hour from one address, such as an office's. */
+/**
+ * The longest pause between two tries. The service takes only so many newcomers an hour from one address, such as an
+ * office's.
+ */
 const LONGEST_RETRY_MS = 10 * 60_000;
 
 const registrationsByConnection = new WeakMap<CloudConnection, Promise<string>>();
 
-/** For somebody who waits. Answers the service's token; one that comes later is kept all the same. */
+/**
+ * Registers now, and answers the service's token within seconds, or fails. A token that comes later is kept all the
+ * same.
+ */
 export async function register(
   userContext: UserContext,
   cloudServer: CloudServer,
@@ -37,8 +43,8 @@ export async function register(
 }
 
 /**
- * Without a mailbox at the service no invite would reach the user there. At the end of the welcome, which registers
- * them, or when they replaced the key that the service knows, it may have been out of reach.
+ * Registers the user whenever the service can be reached, until that has worked. The welcome and a change of key
+ * register them too, but the service may have been out of reach then, and without a mailbox there no invite arrives.
  */
 export function registerOnceReached(userContext: UserContext, cloudServer: CloudServer): void {
   const welcomeStatus = welcomeStatusOf(userContext);

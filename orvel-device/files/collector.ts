@@ -55,7 +55,10 @@ export class FileCollector {
     return this.#lastRun;
   }
 
-  /** Or a device that is always the first to start would never free anything. */
+  /**
+   * Runs a collection that had to wait until another device was read. Otherwise a device that always starts first
+   * would never free anything.
+   */
   noteHeard(): void {
     if (!this.#isWaitingForOthers || this.#nextRunAt === undefined) return;
     this.#isWaitingForOthers = false;

@@ -23,7 +23,7 @@ export interface ElectionOptions {
   getLoadFor?(neighbour: Neighbour): NetworkReport['load'];
   /** Given the partners of all stores together. */
   onElected(result: ElectionResult): void;
-  /** Every neighbour is a partner again, and knows it. */
+  /** Called once every neighbour is a partner again and has been told so. */
   onReopened(): void;
 }
 
@@ -108,7 +108,7 @@ export class StoreElections {
     return result;
   }
 
-  /** Those we passed over may be our only way to the rest now, and have to be told. */
+  /** Makes every neighbour a partner again: those that were passed over may now be the only way to the rest. */
   #reopen(): void {
     if (this.#passedOverByStoreId.size === 0) return;
     this.#passedOverByStoreId.clear();

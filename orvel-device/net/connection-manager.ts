@@ -56,7 +56,7 @@ const HAS_CONNECTION_CALL = 'hasConnection';
 
 export const PING_INTERVAL_MS = 30_000;
 export const STRANGER_GRACE_MS = 60_000;
-/** For whoever sent what could only be meant to hold us up. */
+/** How long a user is refused whose device has sent what could only be meant to hold us up. */
 const SHUT_OUT_MS = 5 * 60_000;
 const MAX_SHUT_OUT = 1000;
 const MAX_GUEST_SOURCES = 1000;
@@ -75,7 +75,7 @@ export class ConnectionManager {
   readonly cloudServer: CloudServer;
   readonly carriedMessages: CarriedMessages;
   readonly transportSetups = new TransportSetups();
-  /** Of other people's devices, from the handshake until they are links or refused. */
+  /** The connections of other people's devices that are neither a link nor refused yet. */
   readonly admissions = new TransportSetups(MAX_ADMISSIONS);
   readonly meshMetrics = new MeshMetrics();
   readonly clockMismatches: ClockMismatches;
@@ -89,9 +89,9 @@ export class ConnectionManager {
   readonly #sourcesByConnection = new WeakMap<Connection, string>();
   /** Work that others wait for goes on after the link that caused it, and is still paid for. */
   readonly #endedLinksByConnection = new WeakMap<Connection, DeviceLink>();
-  /** By id and key: some of it waits for the device, and whoever claims an id must not hold up its owner. */
+  /** One admission or look-up at a time for each device. By id and key: who only claims an id holds up nobody. */
   readonly #workByDevice = new KeyedQueue();
-  /** By the user's key: anybody can make up device ids. */
+  /** Until when a user is refused, by their key: anybody can make up device ids. */
   readonly #shutOutUntilByKey = new BoundedMap<string, number>(MAX_SHUT_OUT);
   readonly #metAtByGuestSource = new BoundedMap<string, number>(MAX_GUEST_SOURCES);
   readonly #opened = new Listeners<[DeviceLink]>('Error handling an opened link:');
@@ -142,13 +142,13 @@ export class ConnectionManager {
     return this.#linksByDeviceId.get(deviceId);
   }
 
-  /** For what is about a store: to the device of whoever has signed for that id there, whatever others show. */
+  /** The link to the device that has signed for this id in the store. Others can show the same id. */
   async findLinkIn(storeId: string | undefined, deviceId: string): Promise<DeviceLink | undefined> {
     const owner = await this.directory.findOwnerIn(storeId, deviceId);
     return owner ? this.getLinkTo({ deviceId, ...owner }) : this.getLink(deviceId);
   }
 
-  /** By whose the device is, whatever others show its id. */
+  /** The link to this device, told by its owner's key as well: others can show the same id. */
   getLinkTo(device: Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>): DeviceLink | undefined {
     const links = this.getLinks().filter((link) => link.isTo(device));
     return links.find((link) => link.isOwnedAs(device)) ?? links[0];
@@ -327,7 +327,10 @@ export class ConnectionManager {
     this.#open(link);
   }
 
-  /** Anybody can show another device's id, and be here first. Nobody is kept out by that, and no call for it goes astray. */
+  /**
+   * The id by which the device goes here: the one that it shows, or a second one if that belongs to another device.
+   * So nobody can take a device's place by showing its id first.
+   */
   async #idFor(link: DeviceLink): Promise<string> {
     const { device } = link;
     const owner = await this.directory.findDevice(device.deviceId);

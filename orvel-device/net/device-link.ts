@@ -56,12 +56,12 @@ export class DeviceLink {
     return this.readableStoreIds.length === 0 && !this.isInvited;
   }
 
-  /** Somebody who is only invited may be anyone: an invite can name a user without their key. */
+  /** Whether the device may read one of our stores. An invite is not enough: it can name a user without their key. */
   get isMember(): boolean {
     return this.readableStoreIds.length > 0 || this.hasSynchronised;
   }
 
-  /** The same for all links of one person. */
+  /** Tells apart whose links these are: equal for all links of one person. */
   get person(): string {
     return this.isMember ? this.device.publicKey : this.source;
   }
@@ -84,7 +84,7 @@ export class DeviceLink {
     return this.device.userId === userId && this.device.publicKey === publicKey;
   }
 
-  /** Also under a key that the stores have yet to hear of, once it has let us share one. */
+  /** Whether the link leads to this device. Its owner may have a key that our stores have yet to hear of. */
   isTo(device: Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>): boolean {
     if (this.device.deviceId !== device.deviceId) return false;
     return this.isOwnedAs(device) || (this.device.userId === device.userId && !this.isStranger);
@@ -98,7 +98,7 @@ export class DeviceLink {
     return PATHS.indexOf(this.path) <= PATHS.indexOf(path);
   }
 
-  /** Of two links to one device. Both ends judge by the same facts, and so keep the same one. */
+  /** Chooses between two links to one device. Both ends judge by the same facts, and so keep the same one. */
   isBetterThan(other: DeviceLink): boolean {
     if (this.path !== other.path) return this.hasPathAsGoodAs(other.path);
     if (this.isDialledByUs === other.isDialledByUs) {

@@ -40,8 +40,8 @@ interface Release {
 export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
   const userContext = given ?? (await getUserContext());
   /**
-   * Our own copies are events too. A promoted version keeps its id, so the tag counts; and the
-   * signature, or a forged row in any of the user's groups would stand for the real one.
+   * The releases that were spread already: our own copies come as events too. By id, tag and signature, since a
+   * promoted version keeps its id, and a forged row must not stand for the real one.
    */
   const handledKeys = new Set<string>();
   /** Synchronisation may bring a version's row long before the rows of its files. */
@@ -135,7 +135,7 @@ export async function discoverAndPropagateVersions(
   return results;
 }
 
-/** For an author who has lost the key, or has released another's package: nothing else would say it. */
+/** Names the groups that refuse a release because they know the package by another signing key. */
 export async function otherKeyWarning(
   source: DataContext,
   version: PackageVersion,
@@ -154,7 +154,7 @@ export async function otherKeyWarning(
   return warnings.join('\n') || undefined;
 }
 
-/** What its author should know of a release that groups pass over, since they have another of its number. */
+/** Names the groups that pass a release over because they have another one of the same number. */
 export async function takenNumberWarning(
   release: PackageVersion,
   source: DataContext,

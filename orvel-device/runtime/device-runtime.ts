@@ -149,7 +149,10 @@ export class DeviceRuntime {
     }
   }
 
-  /** With nobody there to fill a new one, what can still be read of the old one is worth more. */
+  /**
+   * Puts a new file in the place of a group's damaged one, for others to fill. Does nothing while no such device is
+   * there: what can still be read is worth more.
+   */
   async #renewDamagedGroup(groupId: string): Promise<boolean> {
     const { connectionManager, databaseFiles, syncEngine, userContext } = this;
     const offering = connectionManager
@@ -185,7 +188,10 @@ export class DeviceRuntime {
     userContext.getDataContext(activeId).setAsDefault();
   }
 
-  /** Where the damaged store told nothing any more, only the grants that they have show who was removed. */
+  /**
+   * Whether one of these devices is a Writer's, by the grants that they have: the damaged store may not tell any
+   * more.
+   */
   async #isAnyWriter(groupId: string, offering: readonly DeviceLink[]): Promise<boolean> {
     const store = await this.syncEngine.store(groupId);
     const deviceIds = new Set(offering.map(({ deviceId }) => deviceId));
@@ -199,7 +205,10 @@ export class DeviceRuntime {
     return areWriters.includes(true);
   }
 
-  /** Where the damaged store does not tell any more, their offer is enough to try. */
+  /**
+   * Whether the device is a Writer's, who can fill a new store. If the damaged one does not tell any more, it is
+   * worth a try.
+   */
   async #mayFill(groupId: string, { device, isOwn }: DeviceLink): Promise<boolean> {
     if (isOwn) return true;
     const dataContext = this.userContext.getDataContext(groupId);

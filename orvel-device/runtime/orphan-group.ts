@@ -51,8 +51,8 @@ export async function listOrphanGroup(
 }
 
 /**
- * Those of the removed groups that the user has removed. The others have only been listed so after a loss,
- * and nobody has decided about them: their rows bear no date of a clock.
+ * Leaves out the groups that the user has not removed: `listOrphanGroup` lists a group as removed after the personal
+ * store was lost. Such a row bears no date of a clock.
  */
 export async function removedByUser(
   { userDataContext }: UserContext,
@@ -65,7 +65,10 @@ export async function removedByUser(
   );
 }
 
-/** Otherwise a nameless one, made at the start, would take the place of the true one in every group. */
+/**
+ * Stores the user's own profile again as their groups still have it. Otherwise the nameless one that the start has
+ * made would take its place in every group.
+ */
 export async function bringBackOwnProfile(
   userContext: UserContext,
   found: readonly OwnProfile[],

@@ -37,9 +37,12 @@ export interface DatabaseFiles {
 }
 
 export interface RuntimeCredentialStore {
-  /** Those that some of the user's data has yet to go through, oldest first, given the key on the profile. */
+  /**
+   * The key changes that some of the user's data has yet to go through, oldest first. `profileKey` is the key on
+   * their profile.
+   */
   unfinishedRotations(profileKey?: string): Promise<Rotation[]>;
-  /** So that a backup from before them can go through them, whichever device has made them. */
+  /** Keeps key changes of the user's other devices too, so that a backup from before them can go through them. */
   keepRotations(rotations: readonly Rotation[]): Promise<void>;
   completeRewrap(): Promise<void>;
   getStagedKey?(): Promise<StagedKey | undefined>;

@@ -52,7 +52,7 @@ export function schedulerOf(userContext: UserContext): Scheduler {
 }
 
 export interface SchedulerStart {
-  /** Without it, this device is the only one. */
+  /** Whether a store was read from another device since the start. Left out, there is no other device. */
   readonly hasHeard?: HeardStores['has'];
 }
 
@@ -71,9 +71,9 @@ class Scheduler {
   readonly #schedules: ReturnType<typeof Schedules>;
   readonly #inserts = new KeyedQueue();
   readonly #runsByScheduleId = new Map<string, { packageId: string; ended: Promise<void> }>();
-  /** What came of runs whose rows could not be written, as on a full disk. That is tried again, and not the run. */
+  /** Outcomes that could not be written, as on a full disk. The writing is repeated, and not the run. */
   readonly #unstoredOutcomes = new Map<string, WakeOutcome>();
-  /** They have to wait a while for that. */
+  /** Schedules whose outcome could not be written. They are tried again after a minute. */
   readonly #stuckIds = new Set<string>();
   #hasHeard: SchedulerStart['hasHeard'];
   #state: 'new' | 'running' | 'disposed' = 'new';
@@ -185,7 +185,7 @@ class Scheduler {
     assertHasRoomForGroupPackage('schedules', (rows + 1) * ROW_BYTES + payloadBytes);
   }
 
-  /** A provider that was missing in the last run may well be there in this one. */
+  /** Makes every postponed schedule due again: a provider that was missing in the last run may be there in this one. */
   async #forgetMisses(): Promise<void> {
     const missed = this.#schedules.cursor({ misses: { $gt: 0 } }, { pageSize: READ_AT_ONCE });
     for await (const schedule of missed) {
@@ -271,7 +271,10 @@ class Scheduler {
     unrefTimer(setTimeout(tryAgain, LONGEST_WAIT_MS));
   }
 
-  /** What cannot help it is no news: a group that was removed, a package that is disabled or gone. */
+  /**
+   * Puts off a schedule that has nobody to run it, longer each time, and deletes it after a week without its package.
+   * Only what the user could mend is logged: not a removed group, nor a package that is disabled or gone.
+   */
   async #postpone(schedule: Schedule, error: unknown): Promise<void> {
     const { scheduleId, dataContextId, toolName, packageId, misses } = schedule;
     const { userId, userDataContext, groupDataContexts } = this.#userContext;

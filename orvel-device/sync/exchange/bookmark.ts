@@ -4,7 +4,9 @@ import type { PeerIdentity } from '../types';
 /** How far the log of another device has been read. */
 export interface Bookmark {
   readonly position: number;
-  /** Once all before the new position is here. Without effect if reading has to begin anew since. */
+  /**
+   * Call it once all before the new position is stored here. Does nothing if the checkpoints were cleared meanwhile.
+   */
   moveTo(position: number): void;
 }
 
@@ -24,7 +26,7 @@ export function storedBookmark(checkpoints: Checkpoints, peer: PeerIdentity): Bo
  * the stored checkpoint and finds what was passed by. To begin anew, take another one.
  */
 export class ReaderBookmark implements Bookmark {
-  /** That of the checkpoints for which it was made. */
+  /** The checkpoints' epoch when this was made. */
   readonly epoch: number;
   position = 0;
   /** Since when changes before it were passed by that may yet come to count. */

@@ -162,7 +162,10 @@ export class SyncLink {
     this.#sendNotice(storeId).catch(() => {});
   }
 
-  /** For changes from afar. Told in mid-pull, the peer would read its own ids back page by page. */
+  /**
+   * Tells the peer of news that came from other devices, but only after a pull from it has ended: before, it would
+   * read its own ids back page by page.
+   */
   announceAfterPull(storeId: string): void {
     const running = this.#pullsByStoreId.get(storeId);
     if (running) running.owesNotice = true;
@@ -170,8 +173,8 @@ export class SyncLink {
   }
 
   /**
-   * For the peer's own changes, which it is spared while the next notice has room for them. More
-   * are announced at a quiet time, or it would read them all back when it connects again.
+   * Counts changes that came from the peer itself. It hears of them with the next notice. If they are more than that
+   * has room for, it is told at a quiet time, or it would read them all back when it connects again.
    */
   announceEcho(storeId: string, changeCount: number): void {
     const count = (this.#echoCountsByStoreId.get(storeId) ?? 0) + changeCount;
@@ -267,7 +270,10 @@ export class SyncLink {
     );
   }
 
-  /** The same. Whoever could not judge our grants then may have heard an Admin's device since. */
+  /**
+   * Asks the peer why it lets us read a store no more. Asked again each time: it may have heard an Admin's device
+   * since. Never fails.
+   */
   async #fetchEndsOfOwnRoles(): Promise<void> {
     await Promise.allSettled(
       this.#refusedStoreIds().map(async (id) =>
@@ -276,7 +282,7 @@ export class SyncLink {
     );
   }
 
-  /** Those that we share, while the peer does not. */
+  /** The stores that the peer may read here, while it does not let us read them there. */
   #refusedStoreIds(): string[] {
     const theirs = this.#theirStoreIds;
     return theirs ? this.#ourStoreIds.filter((id) => !theirs.includes(id)) : [];

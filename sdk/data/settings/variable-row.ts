@@ -149,7 +149,7 @@ function isLater(row: PersistentVarRow, other: PersistentVarRow): boolean {
   return time > otherTime || (time === otherTime && row.name > other.name);
 }
 
-/** A group's Reader may not bring a row up to date, but can go on with it. */
+/** Answers the row as stored, or as it was if this user may not write it: a group's Reader goes on with that. */
 async function storedIfAllowed(
   row: PersistentVarRow,
   storing: Promise<PersistentVarRow>,

@@ -20,7 +20,7 @@ export async function toggleWindowState(page: LockedPage, state: WindowState): P
   await setWindowState(page, (await getWindowState(page)) === state ? 'normal' : state);
 }
 
-/** The browser forgets it, since it goes to full screen by way of the normal state. */
+/** The state to which each window goes back after full screen. The browser does not remember it. */
 const statesBeforeFullScreen = new WeakMap<LockedPage, WindowState>();
 
 export async function toggleFullScreen(page: LockedPage): Promise<void> {
