@@ -24,7 +24,7 @@ test("a member's notification pops up on the desktop and marks the icon, until i
   await bob.orvel.tool('notify', lunch, '-c', groupId);
   await daemon.untilShown(1);
   await daemon.untilHeard(
-    /"Orvel".*"Somebody: Lunch\?" string "&lt;img src="\/etc\/passwd"\/&gt; &amp; more".*byte 1.*"sound-name"/,
+    /"Orvel".*"Lunch\?" string "&lt;img src="\/etc\/passwd"\/&gt; &amp; more".*byte 1.*"sound-name"/,
   );
   await daemon.untilHeard(
     /orvel\.desktop".*"count" variant int64 1 .*"urgent" variant boolean false/,

@@ -59,15 +59,6 @@ export const Notifications = defineSystemTable({
   ],
 });
 
-/** For where nothing else shows who has sent it. What somebody else writes must not pass for a word of the program. */
-export function titleWithSender(
-  { title, fromName, fromUserId }: Pick<NotificationRow, 'title' | 'fromName' | 'fromUserId'>,
-  appName?: string,
-): string {
-  const sender = fromUserId ? fromName || 'Somebody' : appName;
-  return sender ? `${sender}: ${title}` : title;
-}
-
 /** What every link of a package's notifications begins with. */
 export function notificationLinkPrefix(packageId: string): string {
   return `package-nav/${packageId}/`;
