@@ -87,7 +87,9 @@ export class TrackedDataSource implements DataSource {
   /** Adds what one of them would have said before the version that stands. */
   addEarlierVersion(row: Row): Promise<void> {
     const signedAt = Number(row.signedAt);
-    return this.write((commit) => recordWholeRow(commit, this.#read(row), row, signedAt, {}));
+    return this.#writeTo(row, (commit, record) =>
+      recordWholeRow(commit, record, row, signedAt, {}),
+    );
   }
 
   get(id: string): Promise<Row | undefined> {
@@ -103,23 +105,21 @@ export class TrackedDataSource implements DataSource {
   }
 
   save(row: Row, options?: SaveOptions): Promise<Row> {
-    return this.write((commit) => saveRecord(commit, this.#read(row), row, options));
+    return this.#writeTo(row, (commit, record) => saveRecord(commit, record, row, options));
   }
 
   /** A key that is taken fails as it does in SQL. */
   insert(row: Row): Promise<Row> {
-    return this.write((commit) => {
-      const record = this.#read(row);
-      return saveRecord(commit, { ...record, stored: undefined }, row);
-    });
+    return this.#writeTo(row, (commit, record) =>
+      saveRecord(commit, { ...record, stored: undefined }, row),
+    );
   }
 
   /** As in SQL, an update of a row that is not there changes nothing. */
   update(row: Row): Promise<Row> {
-    return this.write((commit) => {
-      const record = this.#read(row);
-      return record.stored ? saveRecord(commit, record, row) : this.rows.updateSync(row);
-    });
+    return this.#writeTo(row, (commit, record) =>
+      record.stored ? saveRecord(commit, record, row) : this.rows.updateSync(row),
+    );
   }
 
   delete(idOrRow: string | Row, options?: DeleteOptions): Promise<void> {
@@ -130,9 +130,11 @@ export class TrackedDataSource implements DataSource {
   /** Of a record that is given twice, the last counts. */
   async bulkSave(rows: Row[], options?: SaveOptions): Promise<Row[]> {
     if (rows.length === 0) return [];
-    return this.write((commit) => {
-      const rowsById = new Map(rows.map((row) => [this.#idOf(row), row]));
-      for (const record of this.rows.readRecords([...rowsById.keys()])) {
+    await this.#openToWrite();
+    const rowsById = new Map(rows.map((row) => [this.#idOf(row), row]));
+    const records = this.rows.readRecords([...rowsById.keys()]);
+    return this.rows.store.commit((commit) => {
+      for (const record of records) {
         const { recordId } = record;
         rowsById.set(recordId, saveRecord(commit, record, rowsById.get(recordId)!, options));
       }
@@ -150,9 +152,23 @@ export class TrackedDataSource implements DataSource {
 
   /** One transaction of this device's own writes to the table. */
   async write<Result>(work: (commit: Commit) => Result): Promise<Result> {
+    await this.#openToWrite();
+    return this.rows.store.commit(work);
+  }
+
+  /** The record is read first: in a transaction, a read goes by a connection that each commit makes forget. */
+  async #writeTo<Result>(
+    row: Row,
+    work: (commit: Commit, record: RecordState) => Result,
+  ): Promise<Result> {
+    await this.#openToWrite();
+    const record = this.#read(row);
+    return this.rows.store.commit((commit) => work(commit, record));
+  }
+
+  async #openToWrite(): Promise<void> {
     if (isForWritersOnly(this)) await this.rows.store.assertMayWrite(this.tableName);
     await this.rows.open();
-    return this.rows.store.commit(work);
   }
 
   async #readWholeRows(sql: string, ...lists: (readonly string[])[]): Promise<Row[]> {
