@@ -145,10 +145,11 @@ export function changesToBytes(changes: readonly unknown[]): Uint8Array {
 /** Nothing when it holds no list. */
 function bytesToChanges({ buffer, byteOffset, length }: Uint8Array): unknown[] | undefined {
   const changes: unknown[] = [];
-  let partCount = 0;
+  let [partCount, restLength] = [0, length];
   for (const json of linesOf(Buffer.from(buffer, byteOffset, length))) {
-    // Counted first: the parser would be busy for long with millions of values.
-    if (length > MAX_PAGE_PARTS) partCount += countParts(json, MAX_PAGE_PARTS);
+    // Counted first, as long as the rest may have too many: the parser would be busy for long with millions of values.
+    if (partCount + restLength > MAX_PAGE_PARTS) partCount += countParts(json, MAX_PAGE_PARTS);
+    restLength -= json.length;
     const line = partCount > MAX_PAGE_PARTS ? undefined : parseIfJson(json);
     if (!Array.isArray(line)) return undefined;
     for (const change of line) changes.push(change);
