@@ -216,12 +216,13 @@ export class ChangeLog {
     }
   }
 
-  /** The records of a table that have held changes, oldest change first. */
+  /** The records of a table that have held changes, oldest change first. Asked after each pull. */
   *heldRecordIdPages(tableName: string, pageSize: number): Generator<string[]> {
     for (let after = ''; ; ) {
+      // The plus counts: SQLite compiles a statement anew each time a bare "LIMIT ?" is bound.
       const page = this.#db.allSync<{ changeId: string; recordId: string }>(
         `SELECT changeId, recordId FROM ChangeTrackingV2
-        WHERE tableName = ? AND supersededAt = ${HELD} AND changeId > ? ORDER BY changeId LIMIT ?`,
+        WHERE tableName = ? AND supersededAt = ${HELD} AND changeId > ? ORDER BY changeId LIMIT +?`,
         [tableName, after, pageSize],
       );
       if (page.length === 0) return;

@@ -79,8 +79,9 @@ export class TrackedRows extends SQLDataSource {
     return this.#stateOf(recordId, this.getSync(recordId), live);
   }
 
-  /** In a few queries for all: with some for each, edits would take far longer to read than new rows. */
+  /** Several in a few queries for all: with some for each, edits would take far longer to read than new rows. */
   readRecords(recordIds: readonly string[]): RecordState[] {
+    if (recordIds.length === 1) return recordIds.map((recordId) => this.readRecord(recordId));
     const knownIds = this.#knownIdsOf(recordIds);
     const liveById = this.store.log.liveChangesOfAll(this.tableName, knownIds);
     const storedById = this.getAllSync(knownIds);

@@ -16,6 +16,7 @@ import { vacuumInThread } from './vacuum';
 export type DbSecretProvider = () => string | Promise<string>;
 
 interface Connections {
+  path: string;
   writer: Connection;
   reader: Connection;
   log: StoreLog;
@@ -156,7 +157,7 @@ export class DBServer implements TransactionalDatabase {
 
   flush(): void {
     if (!this.#owesFlush) return;
-    flushLog(storeFilePath(this.userId, this.groupId));
+    flushLog(this.#opened(NOT_OPEN).path);
     this.#owesFlush = false; // only now: after a failure it is still owed
   }
 
@@ -245,7 +246,7 @@ export class DBServer implements TransactionalDatabase {
       };
       const isHeld = () => this.#otherWriter !== undefined;
       const log = new StoreLog({ path, key, writer, holdWrites, isHeld });
-      this.#connections = { writer, reader, log };
+      this.#connections = { path, writer, reader, log };
     } catch (error) {
       writer.close();
       throw error;
