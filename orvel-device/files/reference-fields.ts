@@ -25,8 +25,11 @@ export function isPackageTableName(tableName: string): boolean {
 /** May hold ids that are no file's. */
 export function referencedFileIds(fields: readonly Field[], row: unknown): string[] {
   if (!isPlainObject(row)) return [];
-  const undeclared = fields.filter(mayHoldText).flatMap(({ name }) => derivedIdsIn(row[name]));
-  return [...declaredFileIds(fields, row), ...undeclared];
+  const ids = declaredFileIds(fields, row);
+  for (const field of fields) {
+    if (mayHoldText(field)) for (const id of derivedIdsIn(row[field.name])) ids.push(id);
+  }
+  return ids;
 }
 
 function declaresReferences(field: Field): boolean {
@@ -48,12 +51,13 @@ function declaredFileIds(fields: readonly Field[], row: unknown): string[] {
 
 /** Other ids need no search: a user's file is collected only if its id is derived. */
 export function derivedIdsIn(root: unknown): string[] {
+  if (typeof root === 'string') return derivedIdsInText(root); // most are: every row written is searched
   const ids: string[] = [];
   // A stored value may contain itself, or share one part many times over.
   const seen = new Set<unknown>();
   const search = (value: unknown) => {
     if (typeof value === 'string') {
-      if (value.length >= ID_LENGTH) for (const id of value.match(DERIVED_ID) ?? []) ids.push(id);
+      for (const id of derivedIdsInText(value)) ids.push(id);
       return;
     }
     if (!(Array.isArray(value) || isPlainObject(value)) || seen.has(value)) return;
@@ -68,4 +72,8 @@ export function derivedIdsIn(root: unknown): string[] {
   };
   search(root);
   return ids;
+}
+
+function derivedIdsInText(text: string): string[] {
+  return (text.length >= ID_LENGTH && text.match(DERIVED_ID)) || [];
 }
