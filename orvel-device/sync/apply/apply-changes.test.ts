@@ -110,7 +110,7 @@ test('the request for the next page can leave before this one is written', async
   assert.deepEqual([writtenAtSending, await b.notes.count()], [[0, 0], 150]);
 });
 
-test('many missed rows take few requests, and are written a few at a time', async () => {
+test('many missed rows take few requests, and are written a page at a time', async () => {
   const a = await openNotes();
   await a.notes.bulkSave(Array.from({ length: 1300 }, () => ({ noteId: newid(), title: 'a' })));
   for (const userId of [a.store.userId, newid()]) {
@@ -126,7 +126,7 @@ test('many missed rows take few requests, and are written a few at a time', asyn
     });
     assert.equal(await b.notes.count(), 1300);
     assert.ok(pageCount <= 4, `${pageCount} pages`);
-    assert.ok(Math.max(...rowsWritten) <= 200, `Written at once: ${rowsWritten}`);
+    assert.ok(Math.max(...rowsWritten) <= 600, `Written at once: ${rowsWritten}`);
   }
 });
 

@@ -22,11 +22,11 @@ import { pageToParts } from './page-parts';
 import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
-/** On a far device each page costs a round trip. Reading one holds up both hosts, so it isn't longer still. */
+/**
+ * On a far device each page costs a round trip, and on ours a transaction, which writes the ends of all indexes anew.
+ * But it is read and written in one go: with a thousand, users would see the host pause.
+ */
 const CATCH_UP_PAGE_SIZE = 600;
-
-/** Written in one go. With a thousand, users would see the host pause. */
-const CHANGES_AT_ONCE = 200;
 
 /** Some refusals end by themselves, as when a user's anchors come to confirm a new key. */
 const DEFERRED_RETRY_MS = 3_600_000;
@@ -180,8 +180,8 @@ export class Puller {
     const sender = { deviceId, isWriter: true, pause };
     // The user's own devices are few, so their records need not be measured.
     const parts = remote.isOwn
-      ? [...batchesOf(changes, CHANGES_AT_ONCE)]
-      : pageToParts(store.log, changes, CHANGES_AT_ONCE);
+      ? [...batchesOf(changes, CATCH_UP_PAGE_SIZE)]
+      : pageToParts(store.log, changes, CATCH_UP_PAGE_SIZE);
     for (const part of parts.slice(0, -1)) {
       await this.#commit(part, sender);
       await turn();
