@@ -48,10 +48,12 @@ const liveSizesSql = (isLive: string) => `
 const LIVE_SIZES = `${liveSizesSql('IS NULL')} UNION ALL ${liveSizesSql(`= ${HELD}`)}`;
 
 const APPENDS_AT_ONCE = 50;
+const COLUMN_COUNT = 10;
+const PLACEHOLDERS = `(${Array(COLUMN_COUNT).fill('?').join()})`;
 // With OR FAIL, SQLite keeps no journal for the statement. A failure ends the transaction anyway.
 const appendSql = (count: number) => `INSERT OR FAIL INTO ChangeTrackingV2
   (${CHANGE_COLUMNS}, value, appliedAt, supersededAt)
-  VALUES ${Array(count).fill('(?, ?, ?, ?, ?, ?, ?, ?, ?, ?)').join()}`;
+  VALUES ${Array(count).fill(PLACEHOLDERS).join()}`;
 const APPEND_ONE = appendSql(1);
 const APPEND_BATCH = appendSql(APPENDS_AT_ONCE);
 
@@ -70,8 +72,8 @@ export class ChangeLog {
   readonly table: ChangeTrackingTable;
   readonly #db: TransactionalDatabase;
   #appendCount = 0;
-  /** The values of the appends that are not written yet. Absent unless appends are batched. */
-  #batch: unknown[][] | undefined;
+  /** The values of the appends that are not written yet, one after another. Absent unless appends are batched. */
+  #batch: unknown[] | undefined;
 
   constructor(db: TransactionalDatabase, now: () => number) {
     this.table = new ChangeTrackingTable(db, now);
@@ -121,7 +123,8 @@ export class ChangeLog {
   /** Only inside a transaction: stamps must become visible in their order, or readers pass some by. */
   append(change: Change, state: 'active' | 'held'): void {
     this.#appendCount++;
-    const values = [
+    const values = this.#batch ?? [];
+    values.push(
       change.changeId,
       change.transactionId,
       change.tableName,
@@ -132,9 +135,9 @@ export class ChangeLog {
       change.value,
       this.table.appliedClock.tick(),
       state === 'held' ? HELD : null,
-    ];
+    );
     if (!this.#batch) this.#db.execSync(APPEND_ONE, values);
-    else if (this.#batch.push(values) === APPENDS_AT_ONCE) this.#writeBatch();
+    else if (values.length === APPENDS_AT_ONCE * COLUMN_COUNT) this.#writeBatch();
   }
 
   /** Inside a transaction. `work` must not supersede or delete a change that it has appended. */
@@ -241,10 +244,9 @@ export class ChangeLog {
   }
 
   #writeBatch(): void {
-    const batch = this.#batch?.splice(0) ?? [];
-    if (batch.length === APPENDS_AT_ONCE)
-      this.#db.execSync(APPEND_BATCH, Array.prototype.concat(...batch));
-    else for (const values of batch) this.#db.execSync(APPEND_ONE, values);
+    const values = this.#batch?.splice(0) ?? [];
+    if (values.length === APPENDS_AT_ONCE * COLUMN_COUNT) this.#db.execSync(APPEND_BATCH, values);
+    else while (values.length > 0) this.#db.execSync(APPEND_ONE, values.splice(0, COLUMN_COUNT));
   }
 }
 

@@ -136,9 +136,9 @@ export function allowedPragmaOf(sql: string): Pragma | undefined {
   return pragma;
 }
 
-/** The driver binds "$name" from a member without the sign. */
+/** The driver binds "$name" from a member without the sign. Most lists are bound as they are: a copy of each is garbage. */
 export function paramsToBindings(params: SqlParams): unknown {
-  if (Array.isArray(params)) return params.map(valueToBinding);
+  if (Array.isArray(params)) return params.every(isBinding) ? params : params.map(valueToBinding);
   return Object.fromEntries(
     Object.entries(params).map(([name, value]) => [
       name.replace(/^[$:@]/, ''),
@@ -150,4 +150,8 @@ export function paramsToBindings(params: SqlParams): unknown {
 function valueToBinding(value: unknown): unknown {
   if (typeof value === 'boolean') return Number(value);
   return value instanceof Date ? value.toISOString() : (value ?? null);
+}
+
+function isBinding(value: unknown): boolean {
+  return typeof value === 'string' || typeof value === 'number' || value === null;
 }
