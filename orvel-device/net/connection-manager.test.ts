@@ -266,17 +266,14 @@ test('a stranger is noted, sent nothing and closed after a minute, unless an inv
   assert.deepEqual([link.closeIntent, ...isKept], ['stranger', true, true]);
 });
 
-test("a stranger who came first under a device's id gives way to its owner, and cannot take its place again", async (t) => {
+test("a stranger who came first under a device's id gives way to its owner, and cannot come back", async (t) => {
   const [laptop, desk] = await ownDevices(t);
   const stranger = await openDevice(t, 'Stranger', { deviceId: laptop.deviceId });
   await stranger.connectTo(desk);
   await eventually(() => assert.equal(desk.linkTo(laptop)?.device.userId, stranger.userId));
   await laptop.connectTo(desk);
   await eventually(() => assert.equal(desk.linkTo(laptop)?.device.userId, laptop.userId));
-  await eventually(() => assert.equal(stranger.linkTo(desk), undefined)); // else it takes that one
-  await stranger.connectTo(desk);
-  await eventually(() => assert.equal(desk.connectionManager.getLinks().length, 2));
-  assert.equal(desk.linkTo(laptop)?.device.userId, laptop.userId);
+  await assert.rejects(stranger.connectTo(desk), { error: 'Untrusted connection' });
   const [ownStore] = await desk.connectionManager.directory.listStores();
   assert.deepEqual(
     ownStore?.devices.map(({ deviceId }) => deviceId),

@@ -18,7 +18,7 @@ import { Devices, deviceOwnerStatement } from '../data/devices/devices';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../system/levels';
-import { newid, secondDeviceId } from '../util/ids';
+import { newid } from '../util/ids';
 import { getTrustLevelFn, NOTES_A_DAY } from './trust';
 
 const { Malicious, Untrusted, Unknown, NewDevice, Known, Trusted } = TrustLevel;
@@ -93,7 +93,7 @@ test('a flood of made-up strangers is not all noted, and hides nobody who is kno
   assert.ok(await Devices(me.personal).get(known.deviceId));
 });
 
-test("another's user id or key is untrusted, and changes no row", async (t) => {
+test("another's id or key is untrusted, and changes no row", async (t) => {
   captureConsole(t);
   const me = await openPerson();
   const known = deviceOf(newIdentity());
@@ -103,6 +103,7 @@ test("another's user id or key is untrusted, and changes no row", async (t) => {
   const before = await rows();
   const { publicKey, publicBoxKey } = newKeys();
   const impostors = [
+    { ...deviceOf(newIdentity()), deviceId: known.deviceId },
     { ...known, publicBoxKey },
     { ...known, publicKey, publicBoxKey },
     { ...deviceOf(me), publicBoxKey },
@@ -112,7 +113,7 @@ test("another's user id or key is untrusted, and changes no row", async (t) => {
   assert.deepEqual(await rows(), before);
 });
 
-test("a device's row is its user's, or that of the member who has claimed it, and others who show its id are noted beside", async (t) => {
+test("a device is its own user's, or that of the member who has claimed it, whoever came first under its id", async (t) => {
   captureConsole(t);
   const [me, member] = [await openPerson(), newIdentity()];
   const own = deviceOf(me);
@@ -131,18 +132,10 @@ test("a device's row is its user's, or that of the member who has claimed it, an
   assert.equal((await Devices(me.personal).get(deviceId))?.userId, userId);
   await Devices(group).save({ deviceId, userId, ...seen, ownerSignature: signature });
   assert.equal(await rate(me, real), NewDevice);
-  const squatter = { ...deviceOf(newIdentity()), deviceId };
-  assert.equal(await rate(me, squatter), NewDevice);
-  const shown = { ...deviceOf(newIdentity()), deviceId: secondDeviceId(squatter) };
-  assert.equal(await rate(me, shown), Untrusted);
-  const noted = [deviceId, secondDeviceId(squatter)].map((id) => Devices(me.personal).get(id));
-  assert.deepEqual(
-    (await Promise.all(noted)).map((row) => row?.userId),
-    [userId, squatter.userId],
-  );
+  assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), Untrusted);
 });
 
-test('a user known only from groups is rated as low as any of them rates that user, and kept out by none', async () => {
+test('a user known only from groups is rated as low as any of them rates that user', async () => {
   const me = await openPerson();
   const other = newIdentity();
   for (const trustLevel of [Known, Untrusted]) {
@@ -150,7 +143,7 @@ test('a user known only from groups is rated as low as any of them rates that us
     await Users(group).save(other.user);
     await UserTrustLevels(group).save({ userId: other.userId, trustLevel });
   }
-  assert.equal(await rate(me, deviceOf(other)), Unknown);
+  assert.equal(await rate(me, deviceOf(other)), Untrusted);
   assert.equal(await Users(me.personal).get(other.userId), undefined);
 });
 

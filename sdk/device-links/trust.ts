@@ -93,11 +93,12 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const { remote, userContext, personal } = meeting;
   // No device has such an id. Whoever shows one wants the place of the device that goes by it here.
   if (isSecondDeviceId(remote.deviceId)) return TrustLevel.Untrusted;
-  const [ownUser, { noteId, stored }, userTrust] = await Promise.all([
+  const [ownUser, { noteId, stored, isOfOther }, userTrust] = await Promise.all([
     Users(personal).get(remote.userId),
     findNote(meeting),
     UserTrustLevels(personal).get(remote.userId),
   ]);
+  if (isOfOther) return TrustLevel.Untrusted;
   if (stored && stored.trustLevel < TrustLevel.Unknown) return stored.trustLevel;
 
   const profiles = await profilesInGroups(userContext, remote.userId);
@@ -160,8 +161,9 @@ export async function noteNamedDevice(userContext: UserContext, named: NamedDevi
 }
 
 /**
- * Every listener tells its device id to whoever asks, and anybody can show that or sign for it. So the first of those whom
- * the user knows keeps its row, which calls go by, and all others are noted beside it.
+ * A device id is that of whoever was met first under it. But every listener tells its id to whoever asks, and anybody can
+ * show that or sign for it. So a stranger gives way to somebody whom the user knows, and a member who has signed for the
+ * device is noted beside whoever else goes by it.
  */
 async function findNote({
   remote,
@@ -180,10 +182,11 @@ async function findNote({
     met && ((await isDeviceOfKnown(personal, met)) || (await isOfStranger(personal, remote)));
   if (!isTaken && !isClaimedByOther) return { noteId: remote.deviceId };
   const noteId = secondDeviceId(remote);
-  return { noteId, stored: await Devices(personal).get(noteId) };
+  const isOfOther = !ownerIds.includes(remote.userId);
+  return { noteId, stored: await Devices(personal).get(noteId), isOfOther };
 }
 
-/** Any Writer can rate anybody, so what a group says of somebody never keeps them out. */
+/** Any Writer can rate anybody, and must not shut out those whom an Admin has let in. */
 async function findLowestRating(
   profiles: readonly GroupProfile[],
   userId: string,
@@ -193,9 +196,10 @@ async function findLowestRating(
     const rating = await UserTrustLevels(group)
       .get(userId)
       .catch(() => undefined);
-    if (rating) lowest = lowerOf(higherOf(rating.trustLevel, TrustLevel.Unknown), lowest);
+    if (rating) lowest = lowerOf(rating.trustLevel, lowest);
   }
-  return lowest;
+  const isMember = profiles.some((profile) => profile.isMember);
+  return lowest !== undefined && isMember ? higherOf(lowest, TrustLevel.Unknown) : lowest;
 }
 
 /** Then the groups may still go by the key that was lost. */
