@@ -199,7 +199,7 @@ export class DeviceRuntime {
     await Promise.allSettled(
       peers
         .filter(({ deviceId }) => deviceIds.has(deviceId))
-        .map((peer) => store.fetchLostGrants(peer, { isLost: true })),
+        .map((peer) => store.fetchLostGrants(peer)),
     );
     const areWriters = await Promise.all(offering.map((link) => this.#mayFill(groupId, link)));
     return areWriters.includes(true);

@@ -178,8 +178,8 @@ export class StoreSync {
   }
 
   /** For the same, if this store has lost what lets them read it. */
-  async fetchLostGrants(peer: SyncPeer, options?: { isLost: boolean }): Promise<void> {
-    await fetchLostGrants(this.#context, this.#remote(peer), options);
+  async fetchLostGrants(peer: SyncPeer): Promise<void> {
+    await fetchLostGrants(this.#context, this.#remote(peer));
     await this.settle(() => peer.pause());
   }
 

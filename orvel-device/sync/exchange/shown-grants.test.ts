@@ -5,7 +5,6 @@ import { signUserObject } from '../../../sdk/data/users/signing';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { idTime } from '../../../sdk/util/ids';
-import { Listeners } from '../../../sdk/util/listeners';
 import { openGroupStore } from '../../../test/support/group-store';
 import { ownNotifications } from '../../../test/support/inbox';
 import {
@@ -20,12 +19,11 @@ import {
 } from '../../../test/support/people';
 import { converge, forgeChange, membershipChange } from '../../../test/support/synced-stores';
 import { announceMembershipNews } from '../../invites/membership-news';
-import { HeardStores } from '../../mesh/heard-stores';
 import { changesToBytes } from './protocol';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
-test('whoever was let in by an Admin who is gone since shows the grant to others, once an Admin has told them of no removal', async (t) => {
+test('whoever was let in by an Admin who is gone since shows the grant to others', async () => {
   const [ann, ben, cat] = [
     await openPerson('Ann'),
     await openPerson('Ben'),
@@ -39,26 +37,12 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await joinGroup(group, wim, Writer);
   const [before, w] = [await openGroupStore(ben, groupId), await openGroupStore(wim, groupId)];
   await converge(a, before, w);
-  const read = new Listeners<[string, string]>('Failed:');
-  const heard = new HeardStores({
-    dialSharers: async () => [],
-    connections: { ...ben, localDevice: before, onResume: () => () => {} },
-    syncEngine: { links: [], onStoreRead: read.add.bind(read) },
-  });
-  t.after(() => heard.dispose());
-  const hasHeardAdmins = (storeId: string) => heard.hasFromAnyAdmin(storeId);
-  const b = await openGroupStore(ben, groupId, undefined, { hasHeardAdmins }); // as after a restart
+  const b = await openGroupStore(ben, groupId); // as after a restart
 
   // Nobody hears of the new Admin who lets Cat in. Then that Admin's device is lost.
   const fays = await joinGroup(group, await openPerson('Fay'), Admin);
   await joinGroup(fays, cat, Writer);
   const c = await openGroupStore(cat, groupId);
-  await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
-  await b.pullFrom(w);
-  read.notify(groupId, wim.userId);
-  await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
-  await b.pullFrom(a);
-  read.notify(groupId, ann.userId);
   // It does not count, but waits in case he comes to have a say.
   await b.receive([membershipChange(signedMembership(groupId, wim, cat, None))], wim.user);
   await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
@@ -195,8 +179,7 @@ test('a lower role that somebody shows still tells that it was given later than 
   const groupId = group.dataContextId;
   const a = await openGroupStore(ann!, groupId);
   await joinGroup(group, ben!, Admin);
-  const hasHeardAdmins = async () => true;
-  const b = await openGroupStore(ben!, groupId, undefined, { hasHeardAdmins });
+  const b = await openGroupStore(ben!, groupId);
   await b.pullFrom(a);
   await joinGroup(group, eve!, Writer);
   t.mock.timers.setTime(Date.now() + 3_600_000);

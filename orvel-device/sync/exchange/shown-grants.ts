@@ -3,7 +3,6 @@ import { countedVersions } from '../../../sdk/data/authority/counted-memberships
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { isOver } from '../../../sdk/data/groups/membership';
 import { timeSaid } from '../../../sdk/data/signing/signed-after';
 import { keySucceeds, replacesKeyOf } from '../../../sdk/data/users/signing';
 import { type User, Users } from '../../../sdk/data/users/users';
@@ -64,18 +63,17 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
 }
 
 /**
- * Lets somebody in of whom this group has never heard, or not under this key, if what they show still counts. An
- * Admin may have removed them since, and whoever was away as well may not know of that: so we hear an Admin's device
- * first, or the user decides. Where it counts no more, answers what ended it: whoever let them in may have lost the
- * right to, and they would go on writing what nobody gets. We ask no stranger for grants: whoever has only seen a group's
- * id, in a link, say, would learn from that who is in it.
+ * Lets somebody in of whom this group has never heard, or not under this key, if what they show still counts as far as
+ * this device knows. Where it counts no more, answers what ended it: whoever let them in may have lost the right to, and
+ * they would go on writing what nobody gets. We ask no stranger for grants: whoever has only seen a group's id, in a
+ * link, say, would learn from that who is in it.
  */
 export async function judgeShownGrants(
   context: SyncContext,
   remote: RemoteStore,
   request: unknown,
 ) {
-  const { dataContext, store, rules } = context;
+  const { dataContext, store } = context;
   const shown = requestSchemas.shownGrants.safeParse(request).data?.grants ?? [];
   if (shown.length === 0 || shown.length > MAX_SHOWN || !dataContext.groupId) return undefined;
   const { userId, publicKey } = remote.peer;
@@ -98,15 +96,9 @@ export async function judgeShownGrants(
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);
   const own = newcomers.find(isOwn);
   if (!own) return undefined;
-  if (await rules.hasHeardAdmins?.(dataContext.groupId)) {
-    const newIds = new Set(newcomers.map(({ changeId }) => changeId));
-    const grants = changes.filter(({ changeId }) => newIds.has(changeId));
-    await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes, newcomers))]);
-  } else if (!isOver(own) && mayGrant(leaders.get(own.signingKey) ?? None, own.role)) {
-    const { role } = own;
-    const signedAt = timeSaid(own);
-    rules.noteUnheardGuest?.({ groupId: dataContext.groupId, userId, publicKey, role, signedAt });
-  }
+  const newIds = new Set(newcomers.map(({ changeId }) => changeId));
+  const grants = changes.filter(({ changeId }) => newIds.has(changeId));
+  await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes, newcomers))]);
   if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;
   const ended = newcomers.filter(
     ({ role, signingKey }) =>

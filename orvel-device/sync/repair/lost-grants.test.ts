@@ -4,7 +4,7 @@ import { COUNT_CHANGES_PAGE_SIZE } from '../../../sdk/data/changes/count-changes
 import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { Users } from '../../../sdk/data/users/users';
-import { AccessLevel, GroupMemberRole } from '../../../sdk/system/levels';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
 import { eventually } from '../../../test/support/eventually';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -21,7 +21,6 @@ import { converge, membershipChange, type SyncedStore } from '../../../test/supp
 import type { PeerIdentity } from '../types';
 
 const { None, Writer, Admin } = GroupMemberRole;
-const DAY_MS = 86_400_000;
 
 async function remove({ dataContext }: SyncedStore, { userId }: Person): Promise<void> {
   const members = GroupMembers(dataContext);
@@ -65,82 +64,22 @@ test('a founder who has lost the store gets it from an honest member, whoever ca
   await eventually(async () => assert.deepEqual(await rolesIn(next), [Writer, None]));
 });
 
-test('a new member takes the old grant of nobody who was removed before, on any device, and a lost store need not wait for an Admin', async () => {
-  const ann = await openPerson('Ann');
-  const [ben, cat, eve] = [
-    await openPerson('Ben'),
-    await openPerson('Cat'),
-    await openPerson('Eve'),
-  ];
-  const group = await foundGroup(ann);
+test('a founder who was away takes the grant of whoever another Admin has let in since', async () => {
+  const [ann, ben, cat] = await Promise.all(['Ann', 'Ben', 'Cat'].map((name) => openPerson(name)));
+  const group = await foundGroup(ann!);
   const groupId = group.dataContextId;
-  const a = await openGroupStore(ann, groupId);
-  const isAltered = { accessLevelOf: async () => AccessLevel.Writer }; // she lets everybody read it
-  await joinGroup(group, eve, Writer);
-  const e = await openGroupStore(eve, groupId, undefined, isAltered);
-  await e.pullFrom(a);
-  await remove(a, eve);
-  await joinGroup(group, ben, Writer);
-  await joinGroup(group, cat, Writer);
-  const c = await openGroupStore(cat, groupId);
+  const a = await openGroupStore(ann!, groupId);
+  await joinGroup(group, ben!, Admin);
+  const laptop = await openPerson(ann!, { storeId: newid() });
+  await Groups(laptop.personal).save((await Groups(ann!.personal).get(groupId))!);
+  await Users(laptop.personal).save({ ...cat!.user }); // by another group
+  const l = await openGroupStore(laptop, groupId);
+  await l.pullFrom(a);
+  await joinGroup(group, cat!, Writer);
+  const c = await openGroupStore(cat!, groupId);
   await c.pullFrom(a);
-  for (const { user } of [cat, eve]) await Users(ben.personal).save({ ...user }); // by another group
-
-  let hasHeard = false;
-  const rules = { hasHeardAdmins: async () => hasHeard };
-  const b = await openGroupStore(ben, groupId, undefined, rules);
-  const rolesAfterMeeting = async (store: SyncedStore, other: SyncedStore) => {
-    await store.sync.fetchLostGrants(other.asPeerOf(store));
-    const members = GroupMembers(store.dataContext);
-    return Promise.all([cat, eve].map(({ userId }) => members.roleOf(userId)));
-  };
-  assert.deepEqual(await rolesAfterMeeting(b, e), [None, None]);
-  hasHeard = true;
-  assert.deepEqual(await rolesAfterMeeting(b, c), [Writer, None]);
-
-  // Another device of his knows the group by his own list alone, as one that has lost the store does.
-  hasHeard = false;
-  let aheadMs = 0;
-  const storeOptions = { now: () => Date.now() + aheadMs };
-  const second = await openPerson(ben, { storeId: newid(), storeOptions });
-  await Groups(second.personal).save((await Groups(ben.personal).get(groupId))!);
-  await Users(second.personal).save({ ...ann.user });
-  const s = await openGroupStore(second, groupId, undefined, rules);
-  assert.deepEqual(await rolesAfterMeeting(s, e), [None, None]);
-  aheadMs = 8 * DAY_MS;
-  assert.deepEqual(await rolesAfterMeeting(s, c), [Writer, None]);
-});
-
-test('a founder who was away takes the grant of nobody whom another Admin may have removed, but waits for no other member', async () => {
-  for (const [role, rolesOfCat] of [
-    [Writer, [Writer, Writer]],
-    [Admin, [None, Writer]],
-  ] as const) {
-    const [ann, ben, cat] = [
-      await openPerson('Ann'),
-      await openPerson('Ben'),
-      await openPerson('Cat'),
-    ];
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    const a = await openGroupStore(ann, groupId);
-    await joinGroup(group, ben, role);
-    const laptop = await openPerson(ann, { storeId: newid() });
-    await Groups(laptop.personal).save((await Groups(ann.personal).get(groupId))!);
-    await Users(laptop.personal).save({ ...cat.user }); // by another group
-    let hasHeard = false;
-    const rules = { hasHeardAdmins: async () => hasHeard };
-    const l = await openGroupStore(laptop, groupId, undefined, rules);
-    await l.pullFrom(a);
-    await joinGroup(group, cat, Writer);
-    const c = await openGroupStore(cat, groupId);
-    await c.pullFrom(a);
-    for (const expected of rolesOfCat) {
-      await l.sync.fetchLostGrants(c.asPeerOf(l));
-      assert.equal(await GroupMembers(l.dataContext).roleOf(cat.userId), expected);
-      hasHeard = true;
-    }
-  }
+  await l.sync.fetchLostGrants(c.asPeerOf(l));
+  assert.equal(await GroupMembers(l.dataContext).roleOf(cat!.userId), Writer);
 });
 
 for (const [extent, length] of Object.entries({

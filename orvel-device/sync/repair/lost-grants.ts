@@ -1,14 +1,12 @@
-import { authorityOf, type GroupAuthority, isFounder } from '../../../sdk/data/authority/authority';
+import { authorityOf } from '../../../sdk/data/authority/authority';
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { findUserOnRecord } from '../../../sdk/data/users/on-record';
 import { Users } from '../../../sdk/data/users/users';
-import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { Change } from '../../store/change';
 import { CHANGE_COLUMNS } from '../../store/change-log';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
-import { openTrackedStore } from '../../store/tracked-tables';
 import { applyChanges } from '../apply/apply-changes';
-import { LONGEST_ABSENCE_MS, noteReading } from '../apply/heard-since';
+import { noteReading } from '../apply/heard-since';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 import type { PeerIdentity } from '../types';
@@ -27,14 +25,8 @@ const MAX_REQUESTS = 20;
  *
  * Those whom our store shows as removed are asked too. Somebody who was removed before the accident may have
  * come first, without telling so, and have removed them.
- *
- * With `isLost`, the store was begun anew on the user's word.
  */
-export async function fetchLostGrants(
-  context: SyncContext,
-  remote: RemoteStore,
-  { isLost = false } = {},
-): Promise<void> {
+export async function fetchLostGrants(context: SyncContext, remote: RemoteStore): Promise<void> {
   const { dataContext } = context;
   const { groupId, userContext } = dataContext;
   if (!groupId) return;
@@ -45,7 +37,6 @@ export async function fetchLostGrants(
   // where we are alone, as in a backup from before the others joined, they have the group's id from us.
   const isAlone = [...roles.keys()].every((userId) => userId === userContext.userId);
   if (group && !isAlone && !(await isKnown(context, remote.peer))) return;
-  if (!isLost && (await mayHaveMissedRemoval(context, authority, remote.peer))) return;
   const since = context.store.log.latestAppliedAt();
   let isWhole = true;
   for (const tableName of GRANT_TABLES) {
@@ -69,37 +60,6 @@ export async function takeGrants(context: SyncContext, grants: readonly Change[]
     const ofTable = grants.filter((change) => change.tableName === tableName);
     await context.exclusively(() => applyChanges(context, ofTable, sender));
   }
-}
-
-/**
- * Somebody of whom the store knows nothing may show a grant that has ended: they were removed before this user was let
- * in, or while this device was off. Where nothing is lost we hear an Admin's device first, as `judgeShownGrants` does.
- */
-async function mayHaveMissedRemoval(
-  context: SyncContext,
-  authority: GroupAuthority,
-  { userId }: PeerIdentity,
-): Promise<boolean> {
-  const { dataContext, rules } = context;
-  if (await membershipOf(dataContext, userId)) return false;
-  if (await hasLostGrants(context, authority)) return false;
-  return !(await rules.hasHeardAdmins?.(dataContext.dataContextId));
-}
-
-async function hasLostGrants(
-  { dataContext, store }: SyncContext,
-  authority: GroupAuthority,
-): Promise<boolean> {
-  const { dataContextId: groupId, userContext } = dataContext;
-  const { userId, userDataContext } = userContext;
-  const isOtherAdmin = ([id, role]: [string, GroupMemberRole]) =>
-    id !== userId && role >= GroupMemberRole.Admin;
-  const hasOtherAdmin = [...authority.roles].some(isOtherAdmin);
-  if (isFounder(authority, userId) && !hasOtherAdmin) return true; // there is nobody to hear
-  if (authority.group && (await membershipOf(dataContext, userId))) return false;
-  // An empty store is new if the user has only just joined the group, or this device has only just been added.
-  const { log } = await openTrackedStore(userDataContext);
-  return log.recordCameAt('Groups', groupId) < store.now() - LONGEST_ABSENCE_MS;
 }
 
 /** By their key: anybody can shake hands under the id of somebody else. */
