@@ -6,7 +6,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
-import { hasSaidYesSince, isOfUnheardGuest } from '../../sdk/data/invite-standing';
+import { hasSaidYesSince } from '../../sdk/data/invite-standing';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
@@ -45,7 +45,6 @@ import {
   roleOf,
 } from './membership';
 import { withdrawApproval } from './taking-back';
-import { keepOut } from './unheard-guests';
 
 /** They may have asked before that, or again by the same link. */
 const WAS_REMOVED = 'Another Admin has removed this person. Approve again if they should be back.';
@@ -171,17 +170,13 @@ export async function approveRequest(
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   const { counterpartDeviceId: deviceId } = row;
   if (deviceId) await noteNamedDevice(context.userContext, { ...counterpart, deviceId });
-  const letter = isOfUnheardGuest(row) && { payload: undefined, deliveryState: undefined };
-  return context.rows.resolve(begun, 'accepted', { role, ...approval, ...letter }, { writtenAt });
+  return context.rows.resolve(begun, 'accepted', { role, ...approval }, { writtenAt });
 }
 
 export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
   asJoinRequest(row);
   await withdrawApproval(context, row);
-  const isUnheard = isOfUnheardGuest(row);
-  if (isUnheard) await keepOut(context, row);
-  const letter = isUnheard ? {} : await declineOf(context, row);
-  return context.rows.resolve(row, 'declined', letter, ASKED);
+  return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
 }
 
 /** The token is kept as it was signed: the inviter's devices compare it with their own. */
@@ -273,7 +268,7 @@ async function judgeForUser(context: InviteContext, row: Invite): Promise<void> 
 
 /** Another of the user's devices may have revoked the link without knowing of this request. */
 async function assertLinkStands(context: InviteContext, row: Invite): Promise<void> {
-  if (!row.parentInviteId || isOfUnheardGuest(row)) return;
+  if (!row.parentInviteId) return;
   const link = await context.rows.table.get(row.parentInviteId);
   if (await isRevoked(context, link ?? row)) throw new Error(REVOKED);
 }

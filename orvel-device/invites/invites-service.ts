@@ -26,11 +26,9 @@ import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
 import { applyMessage, openMessage, recogniseSender } from './receiving';
 import { renewInvites } from './renewing';
-import { putToUser } from './unheard-guests';
 import {
   decideOpenRequests,
   declineForFormerAdmin,
-  endToldRequests,
   revokeInvitesOfRemoved,
   takeEarlyApprovals,
   tidyInvites,
@@ -86,9 +84,6 @@ export class InvitesService {
       network.connectionManager.directory.onChanged(() => renewals.request()),
       this.#followRecoveries(),
       this.#heard.onHeard(() => this.#keepUp()),
-      this.#heard.onGuest((guest) => {
-        this.#inBackground(this.inTurn((context) => putToUser(context, guest)));
-      }),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
       // They may have put off an answer until they had heard who is in a group.
       network.connectionManager.onSharingChanged(({ device }) => {
@@ -174,7 +169,6 @@ export class InvitesService {
       await tidyInvites(this.context);
       await declineForFormerAdmin(this.context);
       await decideOpenRequests(this.context);
-      await endToldRequests(this.context);
       await takeEarlyApprovals(this.context);
       if (!this.#isDisposed) await this.#outbox.sendAll({ mayScan: false });
     };

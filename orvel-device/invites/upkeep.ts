@@ -2,7 +2,6 @@ import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver, isRemoval } from '../../sdk/data/groups/membership';
-import { isOfUnheardGuest } from '../../sdk/data/invite-standing';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isSignedByUser } from '../../sdk/data/users/signing';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
@@ -26,7 +25,6 @@ import {
   UNANSWERED,
 } from './receiving';
 import { settleEndedInvites, withdrawGrant } from './taking-back';
-import { endIfTold } from './unheard-guests';
 
 const DAY_MS = 86_400_000;
 const KEY_IS_LOST =
@@ -241,18 +239,6 @@ export function declineForFormerAdmin(context: InviteContext): Promise<void> {
     const note = 'You are no Admin of this group any more. They are told to ask another one.';
     await context.rows.resolve(request, 'declined', { ...answer, note }, UNASKED);
   });
-}
-
-/** What the user was asked about whoever had been let in unheard, once others have told. */
-export async function endToldRequests(context: InviteContext): Promise<void> {
-  const { rows } = context;
-  const waiting = { direction: 'in', mode: 'approve', status: 'pending' } as const;
-  for (const { inviteId } of (await rows.table.list(waiting)).filter(isOfUnheardGuest)) {
-    await attempt(context, `end request ${inviteId}`, async () => {
-      const request = await rows.get(inviteId);
-      if (request?.status === 'pending') await endIfTold(context, request);
-    });
-  }
 }
 
 /** Those that wait by a link of the user. */

@@ -175,7 +175,6 @@ test('only the device of an Admin tells who is in a group, and none for a week o
     const heard = start();
     for (const id of [userId, source.userId]) read.notify(groupId, id);
     const hasHeard = await heard.hasFromAdmin(groupId);
-    assert.equal(await heard.hasFromAnyAdmin(groupId), hasHeard);
     t.mock.timers.tick(minutes * 60_000);
     t.mock.timers.reset();
     await heard.dispose();
@@ -211,17 +210,13 @@ test("the user's other device may have slept as long, and tells of no removal by
   const group = await foundGroup(person);
   const groupId = group.dataContextId;
   const heard = start();
-  const hasHeard = async () => [
-    await heard.hasFromAdmin(groupId),
-    await heard.hasFromAnyAdmin(groupId),
-  ];
   read.notify(groupId, userId);
-  assert.deepEqual(await hasHeard(), [true, true], 'there is no other');
+  assert.equal(await heard.hasFromAdmin(groupId), true, 'there is no other');
   const ben = newIdentity('Ben');
   await addMember(group, ben, GroupMemberRole.Admin);
-  assert.deepEqual(await hasHeard(), [false, false]);
+  assert.equal(await heard.hasFromAdmin(groupId), false);
   read.notify(groupId, ben.userId);
-  assert.deepEqual(await hasHeard(), [true, true]);
+  assert.equal(await heard.hasFromAdmin(groupId), true);
 });
 
 test('a removed Admin is no witness of who is in a group, nor is one whom others may have removed unheard', async (t) => {
@@ -234,18 +229,15 @@ test('a removed Admin is no witness of who is in a group, nor is one whom others
   for (const admin of [ben, cleo]) {
     await GroupMembers(group).save(await addMember(founded, admin, GroupMemberRole.Admin));
   }
-  const hasHeard = async () => [
-    await heard.hasFromAdmin(groupId),
-    await heard.hasFromAnyAdmin(groupId),
-  ];
+  const hasHeard = () => heard.hasFromAdmin(groupId);
   read.notify(groupId, ben.userId);
-  assert.deepEqual(await hasHeard(), [false, true], 'Cleo may have removed him');
+  assert.equal(await hasHeard(), false, 'Cleo may have removed him');
   await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: ben.userId }))!);
-  assert.deepEqual(await hasHeard(), [false, false]);
+  assert.equal(await hasHeard(), false);
   read.notify(groupId, cleo.userId);
-  assert.deepEqual(await hasHeard(), [false, true]);
+  assert.equal(await hasHeard(), false);
   read.notify(groupId, fay.userId);
-  assert.deepEqual(await hasHeard(), [true, true]);
+  assert.equal(await hasHeard(), true);
 });
 
 test('an Admin who is never seen again is waited for a week of running, though others come every day', async (t) => {

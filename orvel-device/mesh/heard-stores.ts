@@ -16,11 +16,8 @@ import type { NetworkManager } from '../net/network-manager';
 import { openTrackedStore } from '../store/tracked-tables';
 import { LONGEST_ABSENCE_MS, membersByOthers } from '../sync/apply/heard-since';
 import type { SyncEngine } from '../sync/sync-engine';
-import type { UnheardGuest } from '../sync/types';
 
 const COUNTED_EVERY_MS = 10 * 60_000;
-/** How long somebody waits for a device that could tell whether to let them in, until the user is asked. */
-export const PATIENCE_MS = 10 * 60_000;
 /** How long other devices may go on telling once one has been read. A member can make up a log without an end. */
 const LONGEST_READ_MS = 10 * 60_000;
 
@@ -61,9 +58,6 @@ export class HeardStores {
   readonly #readsByStoreId = new Map<string, Reads>();
   readonly #awaitedIds = new Set<string>();
   readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
-  readonly #guests = new Listeners<[UnheardGuest]>('A listener to unheard guests failed:');
-  /** When the first of them came, by the clock that nobody sets. */
-  readonly #guestsSinceByGroupId = new Map<string, number>();
   readonly #stops: (() => void)[];
   #writes: Promise<unknown> = Promise.resolve();
   #awakeSince = performance.now();
@@ -120,17 +114,6 @@ export class HeardStores {
     return this.#hasWaitedForAdmins(groupId, waitId);
   }
 
-  /**
-   * Enough for what a removal that is heard later still undoes: one other Admin's device. Another one of the user,
-   * which may have slept as long, is enough only where nobody else is an Admin.
-   */
-  async hasFromAnyAdmin(groupId: string): Promise<boolean> {
-    const { read, isOtherRead } = await this.#adminsReadFrom(groupId);
-    if (isOtherRead) return true;
-    if (read.length > 0 && (await this.#knowAllRemovals(groupId, read))) return true;
-    return this.#hasWaitedForAdmins(groupId, anyAdminOf(groupId));
-  }
-
   /** A few links bring all that is written. So whoever waits for the Admins themselves has to dial their devices. */
   reachAdmins(groupId: string): void {
     const reach = async () => {
@@ -142,19 +125,6 @@ export class HeardStores {
       await this.#host.dialSharers(groupId, userIds);
     };
     reach().catch((error) => console.error('Could not dial the Admins of a group:', error));
-  }
-
-  noteGuest(guest: UnheardGuest): void {
-    const { groupId } = guest;
-    const now = performance.now();
-    const since = this.#guestsSinceByGroupId.get(groupId) ?? now;
-    this.#guestsSinceByGroupId.set(groupId, since);
-    if (Math.min(now - since, this.openMs(groupId)) >= PATIENCE_MS) this.#guests.notify(guest);
-  }
-
-  /** Called while somebody waits for an Admin's device, and none has come for long. */
-  onGuest(listener: (guest: UnheardGuest) => void): () => void {
-    return this.#guests.add(listener);
   }
 
   /** Called once a store is heard that somebody has asked for in vain. */

@@ -41,8 +41,6 @@ export class Mesh {
     });
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
-      hasHeardAdmins: (groupId) => this.heard.hasFromAnyAdmin(groupId),
-      noteUnheardGuest: (guest) => this.heard.noteGuest(guest),
       reachAdmins: (groupId) => this.heard.reachAdmins(groupId),
       isPartner: (storeId, deviceId) =>
         elections.isPartner(storeId, deviceId) || isShownByTwo(manager, deviceId),

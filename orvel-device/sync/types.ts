@@ -1,6 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { ITableMetaData, Row, TableWriteCheck } from '../../sdk/orm/types';
-import type { GroupMemberRole } from '../../sdk/system/levels';
 
 /** The calls that two engines make on each other. Their shapes are in `protocol.ts`. */
 export const SYNC_CALLS = [
@@ -38,14 +37,6 @@ export interface PullStatus {
   readonly error?: string;
 }
 
-/** Somebody of whom this device has never heard, and whom an Admin has let in: see `judgeShownGrants`. */
-export interface UnheardGuest extends Pick<PeerIdentity, 'userId' | 'publicKey'> {
-  readonly groupId: string;
-  readonly role: GroupMemberRole;
-  /** When they were let in, in milliseconds. */
-  readonly signedAt: number;
-}
-
 /** What the engine is told about people. The clock is the one given to the data-source factory. */
 export interface SyncRules {
   /** An `AccessLevel`; asked again for every call and page. By default everyone is a Writer. */
@@ -54,10 +45,6 @@ export interface SyncRules {
   isOwnKey(publicKey: string): boolean;
   /** By default the registered check, or the one that an owner-signed table's definition gives. */
   writeCheckFor(metaData: ITableMetaData): TableWriteCheck | undefined;
-  /** Whether an Admin's device would have told us by now of whoever was removed. Without it, none has. */
-  hasHeardAdmins?(groupId: string): Promise<boolean>;
-  /** Called each time somebody asks who has to wait for that. */
-  noteUnheardGuest?(guest: UnheardGuest): void;
   /** Looks for a way to their devices, for what only they can tell. */
   reachAdmins?(groupId: string): void;
   /** The row with this user's signature over it. Without it no row is signed again. */

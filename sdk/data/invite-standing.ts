@@ -1,6 +1,5 @@
 import { getRoleLabel } from '../system/levels';
 import { withoutDirectionMarks } from '../util/text';
-import { derivedRowId } from './derived-row-id';
 import type { Invite } from './invites';
 
 export type InviteClass = 'attention' | 'waiting' | 'history';
@@ -42,16 +41,6 @@ export function hasSaidYesSince({ createdAt }: Invite, others: readonly Invite[]
   );
 }
 
-/** There is no such invite. It stands for those of other Admins that only their guests still know. */
-export function invitesOfOthersId(groupId = ''): string {
-  return derivedRowId('Invites', ['byOthers', groupId]);
-}
-
-/** What an Admin is asked about such a guest, who has the group already, and waits for no letter. */
-export function isOfUnheardGuest({ groupId, parentInviteId }: Invite): boolean {
-  return parentInviteId === invitesOfOthersId(groupId);
-}
-
 export function nameOfCounterpart({ counterpart }: Invite): string {
   return withoutDirectionMarks(counterpart?.displayName ?? '') || counterpart?.userId || 'Someone';
 }
@@ -86,10 +75,6 @@ function describeGroupRow(row: Invite, name: string): InviteTexts {
     return direction === 'in'
       ? { title: `${name} invited you to ${group}`, detail: role && `You would join as ${role}.` }
       : { title: `Invited ${name} to ${group}`, detail: 'Waiting for them to accept.' };
-  }
-  if (isOfUnheardGuest(row)) {
-    const detail = role ? `As ${role}. Approve or deny.` : 'Approve or deny.';
-    return { title: `Another Admin let ${name} into ${group}`, detail };
   }
   if (direction === 'in' || row.counterpart) {
     const detail = role ? `Requested as ${role}. Approve or deny.` : 'Approve or deny.';

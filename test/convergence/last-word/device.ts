@@ -430,10 +430,7 @@ export class Device {
     return SyncedStore.open({
       ...{ user: this.person, deviceId: this.deviceId, groupId },
       publicKey: this.identity.keys.publicKey,
-      rules: {
-        ...groupAccessRules(() => this.identity.keys),
-        hasHeardAdmins: this.inviteContext.heard.hasFromAdmin,
-      },
+      rules: groupAccessRules(() => this.identity.keys),
     });
   }
 
