@@ -26,7 +26,7 @@ import {
 import { openLoopback } from './loopback/open-loopback';
 import { type AppMenuServices, setupAppMenu } from './menu/app-menu';
 import { followAppearanceSettings } from './menu/appearance';
-import { cleanupOldDataDir, getOldDataDirInfo } from './migration/data-folder';
+import { assertDataArrived, cleanupOldDataDir, getOldDataDirInfo } from './migration/data-folder';
 import { migrateOrvelDirs } from './migration/migrate-folders';
 import { startRuntimeHost } from './runtime-boot/boot';
 import { resolveLocalContractVariable } from './runtime-boot/contract-variables';
@@ -46,7 +46,8 @@ else app.whenHandedOver().then(() => app.quit(), exitAsFailed);
 
 /** Synchronous to its end, so that the runtime boots only once the exit path stands. */
 function start(): void {
-  migrateOrvelDirs(); // a failure ends the process, and is told on the screen
+  migrateOrvelDirs();
+  assertDataArrived(); // a failure ends the process, and is told on the screen
   Object.assign(rpcServerCalls, { getOldDataDirInfo, cleanupOldDataDir });
   startRuntimeHost();
   installPairingHost();

@@ -59,7 +59,6 @@ export async function logout(credentials: CredentialStore): Promise<void> {
     quitApp({ relaunch: true }); // so that nothing of this user stays in memory
   } catch (error) {
     console.error('Error during logout:', error);
-    await showFailure('You are still logged in', error);
   }
 }
 

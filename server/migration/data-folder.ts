@@ -33,22 +33,29 @@ const oldDataDir = () => join(getDesktop().app.paths.userData, 'orvel-data');
 const newDataDir = () => join(getUserHomeDirectory(), 'orvel', 'data');
 const isMigrated = () => existsSync(join(newDataDir(), SENTINEL));
 
-/**
- * Ended at any step, it starts over at the next start: only the sentinel says that it is done. After a
- * failure nothing may boot: the account would look empty, and whatever is made in it would be set aside by
- * the copy that succeeds.
- */
+let failure: MachineFault | undefined;
+
+/** Ended at any step, it starts over at the next start: only the sentinel says that it is done. */
 export function migrateDataDir(): void {
   const [source, target] = [oldDataDir(), newDataDir()];
+  failure = undefined;
   try {
     if (!existsSync(source) || isSameFolder(source, target) || isMigrated()) return;
     whileNoOtherRuns(() => copyIn(source, target));
   } catch (error) {
     console.warn(`[Migration] Failed to copy app data from ${source}:`, error);
-    throw new MachineFault(
+    failure = new MachineFault(
       `Orvel cannot start before your data is copied from ${source} to ${target}, which needs as much room again (${errorMessage(error)}). To begin without it, move the first folder away.`,
     );
   }
+}
+
+/**
+ * After a failed copy nothing may boot: the account would look empty, and whatever is made in it would be set aside by
+ * the copy that succeeds.
+ */
+export function assertDataArrived(): void {
+  if (failure) throw failure;
 }
 
 export async function getOldDataDirInfo(): Promise<{ path: string; sizeMB: number } | null> {

@@ -10,10 +10,7 @@ import {
   removeEmptyFolder,
 } from './move-folders';
 
-/**
- * Brings the folders of earlier versions into `~/orvel`, before any store opens. It fails only where the data
- * would be missing.
- */
+/** Brings the folders of earlier versions into `~/orvel`. It never fails, and runs before any store opens. */
 export function migrateOrvelDirs(): void {
   const home = getUserHomeDirectory();
   const workspace = join(home, 'orvel');

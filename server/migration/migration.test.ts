@@ -7,7 +7,7 @@ import { installFakeDesktop } from '../../test/support/fake-desktop';
 import { writeFiles } from '../../test/support/package-folder';
 import { enterScratchHome } from '../../test/support/scratch';
 import { tryInstanceLock } from '../desktop/system/instance-lock';
-import { cleanupOldDataDir, getOldDataDirInfo } from './data-folder';
+import { assertDataArrived, cleanupOldDataDir, getOldDataDirInfo } from './data-folder';
 import { migrateOrvelDirs } from './migrate-folders';
 
 const SENTINEL = 'orvel/data/.migrated-from-userdata';
@@ -129,15 +129,11 @@ test('ended before any step, the copy is finished by the next start and nothing 
     let step = 0;
     // As after a kill, nothing more reaches the disk: no clean-up either.
     const restore = interceptChanges(t, () => assert.ok(step++ < lastStep));
-    let mayBoot = true;
-    try {
-      migrateOrvelDirs();
-    } catch {
-      mayBoot = false;
-    }
+    migrateOrvelDirs();
     restore();
     isDone = existsSync(join(home, SENTINEL));
-    assert.equal(mayBoot, isDone);
+    if (isDone) assertDataArrived();
+    else assert.throws(assertDataArrived, /cannot start before your data is copied/);
     t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 1000 });
     migrateOrvelDirs();
     t.mock.timers.reset();

@@ -47,7 +47,8 @@ export async function checkInternetConnectivity(origin = ORVEL_SERVICES_URL): Pr
     const response = await fetch(CLOUD_RELAY_PING_URL, { signal, redirect: 'manual' });
     const body = await readResponseTextCapped(response, MAX_BODY_BYTES).catch(() => undefined);
     const { status } = response;
-    if (status < 400) return pass(`Cloud relay responded: HTTP ${status}.`);
+    if (status < 400)
+      return pass(`Cloud relay responded: HTTP ${status}. Internet connectivity confirmed.`);
     return warn(
       `Cloud relay returned HTTP ${status}. Response: ${body?.slice(0, 100) ?? ''}`,
       'The cloud relay server returned an unexpected status code. Peer relay connections may not work.',
