@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { errorMessage } from '../../sdk/util/errors';
@@ -81,6 +82,10 @@ export function uninstallCliCommand(): Pick<CliInstallResult, 'success' | 'messa
   } catch (error) {
     return { success: false, message: `Failed to uninstall CLI: ${errorMessage(error)}` };
   }
+}
+
+export function isNodeAvailable(): boolean {
+  return spawnSync('node', ['--version'], { stdio: 'ignore' }).status === 0;
 }
 
 /** What starts the application from a terminal. */

@@ -38,7 +38,8 @@ export async function copySecretKey(credentials: CredentialStore): Promise<void>
       type: 'info',
       title: 'Secret Key Copied',
       message: 'Your Secret Key has been copied to the clipboard',
-      detail: `Your Secret Key has been copied to the clipboard. It will be automatically cleared in 30 seconds.\n\nPaste it into your password manager immediately.\n\nKeep your User ID with it, since signing in asks for both. It is ${record.userId}, and File → Copy User ID copies it. After a rotation of the signing key, copy the new Secret Key.`,
+      detail:
+        'Your Secret Key has been copied to the clipboard. It will be automatically cleared in 30 seconds.\n\nPaste it into your password manager immediately.',
     });
   } catch (error) {
     console.error('Error copying Secret Key:', error);

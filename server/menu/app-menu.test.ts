@@ -41,7 +41,7 @@ test('copying tells a signed-out user from a keychain that fails', async (t) => 
 
 test('the secret key is cleared 30 seconds after its last copy, if it is still there', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { desktop, credentialStore, signIn } = setUp(t);
+  const { desktop, signIn } = setUp(t);
   async function clipboardAfter(ms: number): Promise<string> {
     t.mock.timers.tick(ms);
     await nextTurn();
@@ -53,8 +53,10 @@ test('the secret key is cleared 30 seconds after its last copy, if it is still t
 
   desktop.pressedButton = 'Copy to Clipboard';
   await desktop.pick('Copy Secret Key');
-  const userId = await credentialStore.getUserId();
-  assert.ok(userId && desktop.shownBoxes.at(-1)?.detail?.includes(userId), 'it is needed too');
+  assert.match(
+    desktop.shownBoxes.at(-1)?.detail ?? '',
+    /Paste it into your password manager immediately\.$/,
+  );
   await clipboardAfter(10_000);
   await desktop.pick('Copy Secret Key');
   assert.equal(await clipboardAfter(29_999), 'secret');

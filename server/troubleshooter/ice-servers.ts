@@ -8,14 +8,12 @@ import { probeStun, probeTarget, probeTurn } from './probes';
 
 export function checkIceServerConfig(
   servers: readonly IceServer[],
-  isServiceConnected: boolean,
   host = CLOUD_RELAY_HOSTNAME,
 ): Finding {
   if (!host) return NO_SERVICE;
-  const isFallback = deepEqual(servers, orFallbackStun([]));
-  if (isFallback && (servers.length > 0 || !isServiceConnected)) {
+  if (servers.length === 0 || deepEqual(servers, orFallbackStun([]))) {
     return warn(
-      `Using fallback STUN servers (${servers.length} STUN, 0 TURN). No verified server connection was available to fetch config.`,
+      `Using fallback Google STUN servers (${servers.length} STUN, 0 TURN). No verified server connection was available to fetch config.`,
       'Connect to the orvel-services cloud relay to receive dynamic ICE config including TURN credentials. TURN is required for connections behind symmetric NATs.',
     );
   }
@@ -24,7 +22,7 @@ export function checkIceServerConfig(
   if (turn.length === 0) {
     return warn(
       `Fetched ICE config from server: ${stun}, 0 TURN servers. TURN is not configured.`,
-      `Set TURN_URL and TURN_SECRET as settings on ${host} to enable TURN relay.`,
+      `Set TURN_URL and TURN_SECRET as App Service application settings on ${host} to enable TURN relay.`,
     );
   }
   const note = servers.some(({ username, credential }) => username && credential)
@@ -67,12 +65,12 @@ export async function checkTurnReachability(servers: readonly IceServer[]): Prom
   if (address) {
     return warn(
       `TURN URL found (${address}) but no credentials present. Cannot authenticate.`,
-      'Ensure TURN_SECRET is set on orvel-services and that the TURN server is configured with use-auth-secret.',
+      'Ensure TURN_SECRET is set on the orvel-services App Service and that the TURN server is configured with use-auth-secret.',
     );
   }
   return skip(
     'No TURN servers configured. Skipping TURN relay test.',
-    'Set TURN_URL and TURN_SECRET on orvel-services to enable TURN relay for connections behind symmetric NATs.',
+    'Set TURN_URL and TURN_SECRET on the orvel-services App Service to enable TURN relay for connections behind symmetric NATs.',
   );
 }
 

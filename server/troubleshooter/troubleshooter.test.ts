@@ -38,7 +38,7 @@ test("a real TURN server grants the service's credential, and a wrong one is nam
   const silent = { urls: `stun:127.0.0.1:${await udpServer(t)}` };
   const findings = await Promise.all([
     checkInternetConnectivity(service.url),
-    checkIceServerConfig(servers, true, 'service'),
+    checkIceServerConfig(servers, 'service'),
     checkStunReachability(servers),
     checkStunReachability([...servers, silent]),
     checkTurnReachability(servers),

@@ -111,7 +111,7 @@ export async function runChecks(
     'Protocol Support': [
       [
         'webrtc-sidecar',
-        'WebRTC sidecar',
+        'WebRTC sidecar (Go/Pion)',
         withNetwork(({ protocolManagers }) => checkWebRtcSidecar(protocolManagers, connections)),
       ],
       [
@@ -121,11 +121,7 @@ export async function runChecks(
       ],
     ],
     'WebRTC / TURN': [
-      [
-        'ice-server-config',
-        'ICE server config',
-        checkIceServerConfig(iceServers, !!manager?.cloudServer.current),
-      ],
+      ['ice-server-config', 'ICE server config', checkIceServerConfig(iceServers)],
       ['stun-reachability', 'STUN server reachability', stun],
       ['turn-reachability', 'TURN relay reachability', turn],
     ],
