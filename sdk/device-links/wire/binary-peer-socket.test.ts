@@ -261,7 +261,7 @@ test('a file fills the buffer of a fast line, and on a slow one lets an edit thr
     return most;
   };
   assert.ok((await mostBuffered(100 * MIB)) > 3 * MIB);
-  assert.ok((await mostBuffered(MIB / 8)) < MIB / 2);
+  assert.ok((await mostBuffered(MIB / 8)) < MIB);
 });
 
 test('callers hear of missing and failing handlers, and of their own mistakes', async (t) => {

@@ -20,6 +20,7 @@ export class SendQueue {
   readonly #waiting: (() => void)[] = [];
   /** What the line has lately taken within the longest lag. */
   #windowBytes = FIRST_WINDOW_BYTES;
+  #isMeasured = false;
   /** The buffer as it was when it last grew, or when somebody began to wait. */
   #before = { bytes: 0, at: 0 };
   #poll: ReturnType<typeof setInterval> | undefined;
@@ -31,9 +32,9 @@ export class SendQueue {
     transport.on('drain', () => this.#resume());
   }
 
-  /** A long message in pieces of this size lets others in between before they have waited long. */
+  /** On a slow line, a long message in pieces of this size lets others in between before they have waited long. */
   get pieceBytes(): number {
-    return Math.floor(this.#windowBytes / 2);
+    return this.#isMeasured ? Math.floor(this.#windowBytes / 2) : Number.POSITIVE_INFINITY;
   }
 
   /** Runs `send` at once, or else when there is room, and then answers a promise to wait for. */
@@ -92,6 +93,7 @@ export class SendQueue {
     const { bytes, at } = this.#before;
     const goneBytes = bytes - this.#bufferedBytes();
     if (goneBytes <= 0) return;
+    this.#isMeasured = true;
     const takenBytes = (goneBytes / (performance.now() - at)) * LONGEST_LAG_MS;
     const window = Math.min(takenBytes, 2 * this.#windowBytes, this.#profile.highWaterMark);
     this.#windowBytes = Math.max(window, SMALLEST_WINDOW_BYTES);
