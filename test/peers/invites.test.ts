@@ -513,21 +513,15 @@ test("whoever greets first under another's user id keeps them from no group and 
   await bob.call('connect', cat.address);
 });
 
-test("whoever greets first under another's device id keeps that device from no contact", async (t) => {
+test("whoever greets first under the id of a contact's next device does not keep that device out", async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
-  const squatters = [
-    await dialByHand(t, ann.address, newUser(), bob.deviceId),
-    await dialByHand(t, bob.address, newUser(), ann.deviceId),
-  ];
-  for (const { shakeHands } of squatters) await shakeHands();
-  const { url: token } = (await invitesOn(ann).createContactInvite()).invite;
-  await invitesOn(bob).acceptInvite({ token });
   await bob.call('connect', ann.address);
-  await rowOn(ann, { mode: 'contact', name: 'Bob', status: 'accepted' });
-
-  await bob.call('disconnect', ann.deviceId);
-  await bob.call('connect', ann.address);
-  assert.equal((await ann.call('noted', bob.deviceId)).device?.userId, bob.userId);
+  await befriend(ann, bob);
+  const laptop = await startPeer(t, { ...newUser(), userId: bob.userId, keys: bob.keys });
+  const squatter = await dialByHand(t, ann.address, newUser(), laptop.deviceId);
+  await squatter.shakeHands();
+  await laptop.call('connect', ann.address);
+  assert.equal((await ann.call('noted', laptop.deviceId)).device?.userId, bob.userId);
 });
 
 test('someone known only through another group can be invited', async (t) => {
