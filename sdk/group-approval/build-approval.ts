@@ -49,7 +49,8 @@ export interface GroupApprovalRequest {
   role: GroupMemberRole;
   /** What was asked for, if the joiner has `role` already. */
   offeredRole?: GroupMemberRole;
-  joiner: ConfirmedJoiner;
+  /** Whoever needs the answer of `confirmJoiner` for more than this asks for it before. */
+  joiner: Joiner | ConfirmedJoiner;
   approverKeys: KeySet;
   approverDeviceId: string;
   inviteNonce?: string;
@@ -102,13 +103,22 @@ export async function confirmJoiner(
   return { ...joiner, profile };
 }
 
-/**
- * Makes the joiner a member, and answers the message that lets their device act as one. Nothing in here may wait for
- * anybody's answer: see `confirmJoiner`.
- */
+/** Makes the joiner a member, and answers the message that lets their device act as one. */
 export async function buildGroupApproval(
   userContext: UserContext,
-  request: GroupApprovalRequest,
+  { joiner, ...request }: GroupApprovalRequest,
+): Promise<GroupApproval> {
+  const isConfirmed = 'profile' in joiner;
+  const confirmed = isConfirmed
+    ? joiner
+    : await confirmJoiner(userContext, request.groupId, joiner);
+  return approveConfirmed(userContext, { ...request, joiner: confirmed });
+}
+
+/** Nothing in here may wait for anybody's answer: see `confirmJoiner`. */
+async function approveConfirmed(
+  userContext: UserContext,
+  request: GroupApprovalRequest & { joiner: ConfirmedJoiner },
 ): Promise<GroupApproval> {
   const { groupId, role, joiner, approverKeys, approverDeviceId, earlier, inviteNonce } = request;
   const { userId, userDataContext } = userContext;

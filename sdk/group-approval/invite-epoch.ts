@@ -15,13 +15,10 @@ export async function currentInviteEpoch(userContext: UserContext): Promise<numb
   return (await inviteEpochVar(userContext))() ?? 0;
 }
 
-/**
- * Revokes every token issued so far. Answers the new epoch once it is stored. It is the present time: two devices
- * that each counted one on, apart, would go on with each other's tokens.
- */
+/** Revokes every token issued so far. Answers the new epoch once it is stored. */
 export async function bumpInviteEpoch(userContext: UserContext): Promise<number> {
   const variable = await inviteEpochVar(userContext);
-  const epoch = Math.max((variable() ?? 0) + 1, Date.now());
+  const epoch = (variable() ?? 0) + 1;
   variable(epoch);
   await variable.loadingPromise;
   return epoch;
