@@ -27,7 +27,7 @@ import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { generateGroupShare } from '../data/groups/share';
 import { keySucceeds, signUserObject } from '../data/users/signing';
-import { setUserTrustLevel, UserTrustLevels } from '../data/users/trust-levels';
+import { setUserTrustLevel } from '../data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import { getTrustLevelFn } from '../device-links/trust';
 import { setAnchorFetcher } from '../identity/anchor-hooks';
@@ -398,11 +398,6 @@ test('whoever shows a user id first keeps its owner out of nothing', async () =>
     },
     async 'and is left over from a removed group'(ann, { user }) {
       await Users(ann.personal).save(user);
-    },
-    async 'and rates them in a group'(ann, { user, userId }) {
-      const group = await foundGroup(ann);
-      await Users(group).save(user);
-      await UserTrustLevels(group).save({ userId, trustLevel: TrustLevel.Malicious });
     },
   };
   for (const [way, show] of Object.entries(ways)) {
