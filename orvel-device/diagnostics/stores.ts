@@ -31,7 +31,7 @@ export function getGroupSyncStatus(
         closed: !isOpen,
         latencyMs,
         errorRate,
-        timestampLastApplied: checkpoints.positionOf(device) || undefined,
+        timestampLastApplied: checkpoints.get(device.deviceId) || undefined,
       })),
       preferredDeviceIds: links
         .map(({ deviceId }) => deviceId)

@@ -101,7 +101,7 @@ export async function wasReadFromSince(
 ): Promise<boolean> {
   const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
   const devices = await Devices(userContext.userDataContext).list({ userId });
-  return devices.some((device) => (store?.checkpoints.positionOf(device) ?? 0) > since.getTime());
+  return devices.some((device) => (store?.checkpoints.get(device.deviceId) ?? 0) > since.getTime());
 }
 
 /** When the user's own removal of the person stands, which another invite is about to replace. */

@@ -273,6 +273,7 @@ test("a stranger who came first under a device's id gives way to its owner, and 
   await eventually(() => assert.equal(desk.linkTo(laptop)?.device.userId, stranger.userId));
   await laptop.connectTo(desk);
   await eventually(() => assert.equal(desk.linkTo(laptop)?.device.userId, laptop.userId));
+  await eventually(() => assert.equal(stranger.linkTo(desk), undefined)); // else it takes that one
   await assert.rejects(stranger.connectTo(desk), { error: 'Untrusted connection' });
   const [ownStore] = await desk.connectionManager.directory.listStores();
   assert.deepEqual(

@@ -1,12 +1,6 @@
 import { deviceSyncInfoMetaData } from '../../sdk/data/changes/device-sync-infos';
 import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
-import { idFromKey } from '../../sdk/util/ids';
-
-interface DeviceOfUser {
-  readonly deviceId: string;
-  readonly userId: string;
-}
 
 /** How far this store has read the log of each other device. */
 export class Checkpoints {
@@ -22,15 +16,6 @@ export class Checkpoints {
   /** Rises with every clearing, so that a pull under way does not put its old position back. */
   get epoch(): number {
     return this.#epoch;
-  }
-
-  /** Two users can show one device id, and what was read of one must not count for the other. */
-  positionOf(device: DeviceOfUser): number {
-    return this.get(idOf(device));
-  }
-
-  moveTo(device: DeviceOfUser, appliedAt: number): void {
-    this.set(idOf(device), appliedAt);
   }
 
   get(deviceId: string): number {
@@ -60,8 +45,4 @@ export class Checkpoints {
     this.#epoch++;
     this.#db.execSync('DELETE FROM DeviceSyncTracking');
   }
-}
-
-function idOf({ deviceId, userId }: DeviceOfUser): string {
-  return idFromKey(`${deviceId} ${userId}`);
 }

@@ -17,10 +17,10 @@ export interface RegistryRecord {
   readonly currentKey: AnchorKeyEntry;
   /** Oldest first. */
   readonly formerKeys: readonly FormerKey[];
-  /** Those that led to the current key and to the key on record. Earlier versions kept none. */
+  /** Those that led to the current key and to the key on record. */
   readonly handOvers?: readonly AnchorKeyEntry[];
   readonly anchors: AnchorRef[];
-  /** The request that set them. Earlier versions kept none. */
+  /** The request that set them. */
   readonly signedAnchors?: SignedObject;
   readonly updatedAt: string;
   /** Present while the current key stands without a hand-over from the key on record. */

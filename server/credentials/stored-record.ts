@@ -68,7 +68,7 @@ export class StoredRecord {
 
   async delete(): Promise<void> {
     const record = await this.read();
-    if (record) await this.rememberDbSecret(record); // earlier versions have not always
+    if (record) await this.rememberDbSecret(record); // it may hold one that was never remembered apart
     await this.#keychain.delete(RECORD_ACCOUNT);
     this.#cached = undefined;
   }

@@ -1,5 +1,4 @@
 import type { Checkpoints } from '../../store/checkpoints';
-import type { PeerIdentity } from '../types';
 
 /** How far the log of another device has been read. */
 export interface Bookmark {
@@ -11,12 +10,12 @@ export interface Bookmark {
 }
 
 /** For a Writer's device: its stored checkpoint. Move it in the transaction of what it covers. */
-export function storedBookmark(checkpoints: Checkpoints, peer: PeerIdentity): Bookmark {
+export function storedBookmark(checkpoints: Checkpoints, deviceId: string): Bookmark {
   const { epoch } = checkpoints;
   return {
-    position: checkpoints.positionOf(peer),
+    position: checkpoints.get(deviceId),
     moveTo(position) {
-      if (checkpoints.epoch === epoch) checkpoints.moveTo(peer, position);
+      if (checkpoints.epoch === epoch) checkpoints.set(deviceId, position);
     },
   };
 }

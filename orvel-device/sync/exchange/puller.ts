@@ -98,7 +98,7 @@ export class Puller {
     const level = await accessLevelOf(this.#context, peer);
     if (level < AccessLevel.Reader) return undefined;
     const { checkpoints } = this.#context.store;
-    if (level >= AccessLevel.Writer) return storedBookmark(checkpoints, peer);
+    if (level >= AccessLevel.Writer) return storedBookmark(checkpoints, peer.deviceId);
     if (this.#readerBookmark.epoch !== checkpoints.epoch) this.#restartReader();
     return this.#readerBookmark;
   }

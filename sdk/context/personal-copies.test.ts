@@ -1,21 +1,21 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { refreshPersonalGroupRow } from '../../sdk/context/personal-copies';
-import { newKeys, type PublicKeys } from '../../sdk/crypto/keys';
-import { addSignatureToObject } from '../../sdk/crypto/signatures';
-import { invalidateGroupAuthority } from '../../sdk/data/authority/authority';
-import { Groups } from '../../sdk/data/groups/groups';
-import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
-import { groupRowToShare } from '../../sdk/data/groups/share';
-import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
-import { foundGroup, openPerson } from '../support/people';
+import { foundGroup, openPerson } from '../../test/support/people';
+import { newKeys, type PublicKeys } from '../crypto/keys';
+import { addSignatureToObject } from '../crypto/signatures';
+import { invalidateGroupAuthority } from '../data/authority/authority';
+import { Groups } from '../data/groups/groups';
+import { readGroupSecretKey } from '../data/groups/secret-key';
+import { groupRowToShare } from '../data/groups/share';
+import { dataSourceChain } from '../orm/sources/data-source-chain';
+import { refreshPersonalGroupRow } from './personal-copies';
 
-test('a group keeps its keys, whatever an Admin signs', async () => {
+test('a group keeps its keys, whichever ones an Admin has signed for it', async () => {
   const ann = await openPerson('Ann');
   const { userContext, personal } = ann;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
-  const [groups, personalCopies] = [Groups(group), Groups(personal)];
+  const groups = Groups(group);
   const read = () => readGroupSecretKey(userContext, groupId, ann.keys.secretKey);
   const secretKey = await read();
   const { signature: _, ...row } = (await groups.get(groupId))!;
@@ -29,7 +29,7 @@ test('a group keeps its keys, whatever an Admin signs', async () => {
   await dataSourceChain(groups.dataSource).at(-1)!.save(stored); // below the write check
   invalidateGroupAuthority(userContext, groupId);
   await refreshPersonalGroupRow(group);
-  assert.equal((await personalCopies.get(groupId))?.name, 'Altered');
+  assert.equal((await Groups(personal).get(groupId))?.name, 'Altered');
   assert.equal(await read(), secretKey);
   assert.deepEqual(keysOf(await groupRowToShare(userContext, groupId)), keysOf(row));
   const renamed = await groups.signAndSave({ ...stored, name: 'Renamed' });
