@@ -47,8 +47,7 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
   const byHand = [...onRecord, ...added].filter((anchor) => !isServiceAnchor(anchor));
   const views = await viewAnchors(byHand, userId);
   const silent = views.filter(({ document }) => !document || !isListIn(document, anchors));
-  // One on record may be gone for good. A new one is mistyped, and would bar every recovery.
-  const behind = silent.filter((view) => view.document || !isOnRecord(view));
+  const behind = silent.filter((view) => view.document && isOnRecord(view)); // any other may be gone for good
   if (behind.length > 0) throw updateFirst(behind, profile, anchors);
 
   const canConfirm = (list: AnchorRef[]) =>

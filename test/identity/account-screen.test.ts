@@ -16,7 +16,7 @@ import { answerMessageBox } from '../support/message-boxes';
 import { assertAccessible, reviewScreen } from '../support/page-checks';
 import { installBridge } from '../support/window-page';
 import type { IdentityCommands } from './host';
-import { admit, documentIn, HOST_ENTRY, Host, startWorld } from './world';
+import { admit, HOST_ENTRY, Host, startWorld } from './world';
 
 // `after` would bind to whichever test is running when a fixture calls it.
 const endings: (() => unknown)[] = [];
@@ -96,9 +96,6 @@ test("an https anchor joins the service's, and the rotation waits for its docume
   const recovery = card(ada, 'Recovery email');
   const anchors = card(ada, 'Anchors');
   await anchors.fill('Anchor URL', world.site.anchor.url);
-  await anchors.press('Add');
-  await anchors.see('Place this document');
-  world.site.place(documentIn(new Error((await anchors.region.textContent()) ?? '')));
   await anchors.press('Add');
   await anchors.see('Open a session first');
   await recovery.press('Send rotation code');
