@@ -9,7 +9,7 @@ export interface CliAuth {
 }
 
 export const DB_ACCESS_IS_OFF =
-  'Database access is not enabled. Enable it from the Orvel app menu: File → Enable CLI Database Access. A machine without a screen has no such menu: read its data with tools (see "orvel tools list").';
+  'Database access is not enabled. Enable it from the Orvel app menu: File → Enable CLI Database Access';
 
 export const CLI_CONFIG_PATH = 'orvel/cli-config.json';
 
