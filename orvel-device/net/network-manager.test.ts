@@ -142,9 +142,10 @@ test('a carried question is answered only for a sender who shares a store', asyn
   assert.deepEqual(await ask(), ['hi']);
   assert.equal(handler.mock.callCount(), 1);
 
-  // Another member shows the device's id, and is quick to answer in its place.
+  // Another member has signed for the device's id, and is quick to answer in its place.
   const other = await openDevice(t, 'Other', { deviceId: target.deviceId });
   await joinGroup(group, other, GroupMemberRole.Reader);
+  await learnOf(group, other);
   const link = await other.connectTo(carrier);
   link?.connection.on('net.deliver', (box) => box);
   await eventually(() =>
