@@ -37,7 +37,7 @@ test('the troubleshooter names a missing sidecar, a wrong TURN secret and a serv
 
   await app.goTo('network-viewer');
   await app.button('Troubleshoot').click();
-  await untilTroubles('WARN WebRTC sidecar', 'WARN TURN relay reachability');
+  await untilTroubles('WARN WebRTC sidecar (Go/Pion)', 'WARN TURN relay reachability');
   await app.see('The sidecar may have failed to start.');
   const advice = app.page.getByText('Verify that TURN_SECRET on orvel-services matches');
   await advice.waitFor();
@@ -46,13 +46,16 @@ test('the troubleshooter names a missing sidecar, a wrong TURN secret and a serv
 
   await misled.dispose();
   const mended = await startTestService(t, settings);
-  assert.match(await untilTroubles('WARN WebRTC sidecar'), /PASS +TURN relay reachability/);
+  assert.match(
+    await untilTroubles('WARN WebRTC sidecar (Go/Pion)'),
+    /PASS +TURN relay reachability/,
+  );
 
   await mended.dispose();
   const report = await untilTroubles(
     'FAIL Internet connectivity',
     'FAIL Cloud relay connection',
-    'WARN WebRTC sidecar',
+    'WARN WebRTC sidecar (Go/Pion)',
   );
   assert.match(report, /HTTPS request failed: .*ECONNREFUSED/);
   await app.see(/^2 issues found, \d warnings\.$/);
