@@ -352,7 +352,7 @@ test('the daily check reports what a checkpoint has passed by, and a repair fetc
     a.engine.store(TEST_GROUP_ID),
     b.engine.store(TEST_GROUP_ID),
   ]);
-  storeOfB.checkpoints.moveTo(a, storeOfA.log.latestAppliedAt());
+  storeOfB.checkpoints.set(a.deviceId, storeOfA.log.latestAppliedAt());
   const [link] = connectEngines(b, a);
   await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
   t.mock.timers.tick(60_000);
