@@ -1,12 +1,8 @@
 // The user's answers: to somebody's link or direct invite, and to requests by their own links.
 
 import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
-import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
-import { membershipOf } from '../../sdk/data/groups/members';
-import { hasLeft, isOver } from '../../sdk/data/groups/membership';
-import { hasSaidYesSince } from '../../sdk/data/invite-standing';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
@@ -18,7 +14,7 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
-import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { ASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, assertKeyOnRecord, presentIdentityOf } from './contacts';
@@ -26,7 +22,6 @@ import {
   acceptanceOf,
   declineOf,
   type InviteContext,
-  noOfMember,
   outgoing,
   ownIdentity,
   ownKeyFor,
@@ -34,7 +29,6 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { hasBeenRemoved } from './lost-roles';
 import {
   type Admission,
   admit,
@@ -42,12 +36,8 @@ import {
   isStillMember,
   join,
   MAY_NOT_APPROVE,
-  roleOf,
 } from './membership';
-import { withdrawApproval } from './taking-back';
-
-/** They may have asked before that, or again by the same link. */
-const WAS_REMOVED = 'Another Admin has removed this person. Approve again if they should be back.';
+import { takeBackApproval } from './taking-back';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -64,20 +54,10 @@ export async function previewLink(context: InviteContext, text: string): Promise
     group: group && {
       name: withoutDirectionMarks(group.name),
       role: group.role,
-      mode: (await isPutToInviter(context, group.groupId)) ? 'approve' : group.mode,
+      mode: group.mode,
       alreadyMember: await isStillMember(context, group.groupId, inviter),
     },
   };
-}
-
-/** Also an open link lets nobody in again who was removed, or has left. */
-async function isPutToInviter(
-  { localDevice, userContext }: InviteContext,
-  groupId: string,
-): Promise<boolean> {
-  if (!userContext.groupIds().includes(groupId)) return false;
-  if (await roleOf(userContext, groupId, localDevice)) return false;
-  return hasBeenRemoved(userContext.getDataContext(groupId), userContext.userId);
 }
 
 /** Makes the inviter a contact and asks them to confirm. A link is answered once. */
@@ -137,14 +117,10 @@ export async function acceptRow(
 
 export async function declineRow(context: InviteContext, row: Invite): Promise<Invite> {
   assertIsOffer(row);
-  const { groupId } = row;
-  const isMember = groupId && (await isStillMember(context, groupId, partiesOf(row).counterpart));
-  const no = isMember ? noOfMember : declineOf;
-  const answer = await ((await hasJoinedSince(context, row)) ? acceptanceOf : no)(context, row);
-  return context.rows.resolve(row, 'declined', answer, ASKED);
+  return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
 }
 
-interface Approval extends Partial<Pick<Admission, 'role' | 'writtenAt'>> {
+interface Approval extends Partial<Pick<Admission, 'role' | 'isByOpenLink'>> {
   /** Fails if something speaks against it. It comes when nobody else's answer is awaited any more. */
   judge?(context: InviteContext, row: Invite): Promise<void>;
 }
@@ -152,7 +128,7 @@ interface Approval extends Partial<Pick<Admission, 'role' | 'writtenAt'>> {
 export async function approveRequest(
   context: InviteContext,
   row: Invite,
-  { judge = judgeForUser, writtenAt, ...choice }: Approval = {},
+  { judge, isByOpenLink, ...choice }: Approval = {},
 ): Promise<Invite> {
   const { groupId, role: requestedRole } = asJoinRequest(row);
   const { counterpart, nonce: inviteNonce } = partiesOf(row);
@@ -160,22 +136,16 @@ export async function approveRequest(
   await groupToInviteTo(context.userContext, groupId, role, MAY_NOT_APPROVE);
   const joiner = await confirmJoiner(context.userContext, groupId, counterpart);
   await assertLinkStands(context, row);
-  await judge(context, row);
-  const held = await roleOf(context.userContext, groupId, joiner);
-  const group = context.userContext.getDataContext(groupId);
-  // If this is cut short, it tells that the role which they have then is that of their request.
-  const given = row.grantedAt && (await membershipOf(group, joiner.userId));
-  const grantedAt = held === undefined ? new Date() : given && new Date(given.signedAt ?? 0);
-  const begun = await context.rows.change(row, { grantedAt }, UNASKED);
-  const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
+  await judge?.(context, row);
+  const approval = await admit(context, { groupId, role, joiner, inviteNonce, isByOpenLink });
   const { counterpartDeviceId: deviceId } = row;
   if (deviceId) await noteNamedDevice(context.userContext, { ...counterpart, deviceId });
-  return context.rows.resolve(begun, 'accepted', { role, ...approval }, { writtenAt });
+  return context.rows.resolve(row, 'accepted', { role, ...approval }, ASKED);
 }
 
 export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
   asJoinRequest(row);
-  await withdrawApproval(context, row);
+  await takeBackApproval(context, row);
   return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
 }
 
@@ -233,16 +203,6 @@ async function acceptAgain(
   );
 }
 
-/**
- * Two Admins may have invited the user at one time, and the one whom they answer last would take a no for the end of
- * their membership. Of whatever came before this invite, the inviter's devices know more.
- */
-async function hasJoinedSince({ rows }: InviteContext, invite: Invite): Promise<boolean> {
-  const { type, groupId } = invite;
-  if (type !== 'group' || !groupId) return false;
-  return hasSaidYesSince(invite, await rows.table.list({ direction: 'in', groupId }));
-}
-
 async function joinByHeldApproval(context: InviteContext, row: Invite): Promise<void> {
   await join(context, await readHeldApproval(context, row));
 }
@@ -261,30 +221,11 @@ export async function readHeldApproval(
   return message;
 }
 
-async function judgeForUser(context: InviteContext, row: Invite): Promise<void> {
-  await assertRemovalIsKnown(context, row);
-  await withdrawApproval(context, row);
-}
-
 /** Another of the user's devices may have revoked the link without knowing of this request. */
 async function assertLinkStands(context: InviteContext, row: Invite): Promise<void> {
   if (!row.parentInviteId) return;
   const link = await context.rows.table.get(row.parentInviteId);
   if (await isRevoked(context, link ?? row)) throw new Error(REVOKED);
-}
-
-/** The request may be older than the removal by another Admin. Whoever has read of that can approve all the same. */
-async function assertRemovalIsKnown(context: InviteContext, row: Invite): Promise<void> {
-  const { userContext, rows } = context;
-  const { groupId, counterpart, createdAt, note } = row;
-  if (note === WAS_REMOVED || !groupId || !counterpart) return;
-  const group = userContext.getDataContext(groupId);
-  const member = await membershipOf(group, counterpart.userId);
-  if (!member || !isOver(member) || (member.signedAt ?? 0) < +createdAt) return;
-  const remover = groupSigner(await authorityOf(group), member)?.signer;
-  if (remover === userContext.userId || hasLeft(member)) return;
-  await rows.change(row, { note: WAS_REMOVED }, UNASKED);
-  throw new Error(WAS_REMOVED);
 }
 
 /** By itself, or with all links that the user had made until then. */

@@ -42,12 +42,6 @@ export class Courier {
     return false;
   }
 
-  /** Whether a message would go somewhere now. It may arrive there though no answer comes. */
-  hasRoadTo(recipient: InviteIdentity): boolean {
-    const { cloudServer } = this.#network.connectionManager;
-    return this.#linksTo(recipient).length > 0 || cloudServer.current !== undefined;
-  }
-
   /** To each connected device of theirs, since those may be out of touch with one another. */
   async handOver(box: DataBox, recipient: InviteIdentity): Promise<boolean> {
     const envelope = envelopeOf(box, recipient);

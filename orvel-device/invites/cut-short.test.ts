@@ -3,7 +3,6 @@ import { type TestContext, test } from 'node:test';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
-import { isRenewalOf } from '../../sdk/data/signing/signed-after';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
@@ -84,13 +83,8 @@ test('whoever uses a link for one gets in, wherever the device that takes their 
     return {
       act: ask,
       async look() {
-        const { grantedAt } = (await context.rows.get(await ask()))!; // the letter comes again
+        await ask(); // the letter comes again
         assert.equal(await GroupMembers(group).roleOf(bob.userId), GroupMemberRole.Writer);
-        const { signedAt } = (await GroupMembers(group).findOne({ userId: bob.userId }))!;
-        const isOfRequest =
-          signedAt === Number(grantedAt) ||
-          isRenewalOf({ signedAt: Number(grantedAt) }, { signedAt });
-        assert.ok(isOfRequest);
       },
     };
   });

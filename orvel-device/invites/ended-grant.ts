@@ -5,9 +5,6 @@ import { isOver } from '../../sdk/data/groups/membership';
 import { Users } from '../../sdk/data/users/users';
 import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
 import { mayGrant } from '../../sdk/system/levels';
-import { trackedStoreOf } from '../store/past-versions';
-import { judgesOf } from '../sync/apply/heard-since';
-import { MembershipVersions } from '../sync/apply/membership-versions';
 
 /**
  * The user's membership, when somebody on whose word it stands has lost the right to give it. One of
@@ -35,15 +32,4 @@ async function granterOf(group: DataContext, member: GroupMember) {
     (await Users(group).findOne({ publicKey })) ??
     (await GroupMembers(group).findOne({ publicKey })); // their profile may be yet to come
   return granter && membershipOf(group, granter.userId);
-}
-
-/** Whether somebody may have removed the one who has removed the member, of which this device has yet to hear. */
-export async function mayRemovalFall(group: DataContext, userId: string): Promise<boolean> {
-  const store = await trackedStoreOf(GroupMembers(group));
-  const member = await membershipOf(group, userId);
-  if (!store || !member || !isOver(member)) return false;
-  const standing = (await MembershipVersions.of(store)).standing(member);
-  const removal = standing.find(({ signingKey }) => signingKey === signedByKey(member));
-  if (!removal) return false;
-  return !(await judgesOf({ dataContext: group, store }, [removal])).areAllHeardSince(removal);
 }

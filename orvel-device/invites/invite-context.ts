@@ -5,7 +5,6 @@ import { anchorFields } from '../../sdk/data/users/signing';
 import type { Device } from '../../sdk/device-links/device';
 import { sealInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
-import type { InviteAccepted } from '../../sdk/invites/replies';
 import { INVITE_NAME_MAX_LENGTH, type InviteIdentity } from '../../sdk/invites/shapes';
 import { cutText } from '../../sdk/util/text';
 import { keyThatOpens } from '../identity/retired-key';
@@ -18,7 +17,7 @@ export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;
   readonly network: Network;
-  readonly heard: Pick<HeardStores, 'awakeMs' | 'has' | 'hasFromAdmin' | 'openMs'>;
+  readonly heard: Pick<HeardStores, 'has'>;
   readonly rows: InviteRows;
 }
 
@@ -63,18 +62,6 @@ export async function acceptanceOf(context: InviteContext, row: Invite): Promise
   const byDeviceId = context.localDevice.deviceId;
   const about = { inviteNonce: nonce, ...(row.groupId && { groupId: row.groupId }) };
   return outgoing(context, { kind: 'invite-accepted', ...about, by, byDeviceId }, counterpart);
-}
-
-/**
- * Declines an invite to a group that the user is in by another one. Earlier versions take a no for the end of the whole
- * membership. They take this for a yes, since they do not look at which group it names.
- */
-export function noOfMember(context: InviteContext, row: Invite): Promise<OutgoingMessage> {
-  return acceptanceOf(context, { ...row, groupId: context.userContext.userId });
-}
-
-export function isNoOfMember({ by, groupId }: InviteAccepted): boolean {
-  return groupId === by.userId;
 }
 
 export async function declineOf(

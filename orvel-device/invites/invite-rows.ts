@@ -19,9 +19,6 @@ export const inviteIdOf = {
   /** Somebody's answer to a link of ours. By the key too: anybody can answer under any user id. */
   request: (nonce: string, { userId, publicKey }: InviteIdentity) =>
     derivedRowId('Invites', ['request', nonce, userId, publicKey]),
-  /** What the user is asked about such a guest: see `putToUser`. */
-  unheard: (groupId: string, userId: string, signedAt: number) =>
-    derivedRowId('Invites', ['unheard', groupId, userId, String(signedAt)]),
   /** Somebody's link that we answered. */
   received: (nonce: string, { userId }: InviteIdentity) =>
     derivedRowId('Invites', ['received', nonce, userId]),
@@ -123,9 +120,4 @@ export function isOverdue({ expiresAt }: Invite): boolean {
 /** It gives the role at once. */
 export function isDirectByUser({ direction, mode }: Invite): boolean {
   return direction === 'out' && mode === 'direct';
-}
-
-/** By their own word. Another device of the user, which had not heard of that, may have revoked the invite all the same. */
-export function hasAccepted({ counterpartDeviceId }: Invite): boolean {
-  return counterpartDeviceId !== undefined;
 }

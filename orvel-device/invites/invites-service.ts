@@ -5,8 +5,6 @@
  * `answering` what a user decides, and `receiving` what a message does.
  */
 import type { InviteResult } from '../../sdk/contracts/system/invites-shape';
-import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
-import { isRemoval } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { coalesce } from '../../sdk/util/coalesce';
@@ -26,13 +24,7 @@ import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
 import { applyMessage, openMessage, recogniseSender } from './receiving';
 import { renewInvites } from './renewing';
-import {
-  decideOpenRequests,
-  declineForFormerAdmin,
-  revokeInvitesOfRemoved,
-  takeEarlyApprovals,
-  tidyInvites,
-} from './upkeep';
+import { tidyInvites } from './upkeep';
 
 const UPKEEP_INTERVAL_MS = 60_000;
 // An Admin may remove many people at once, and each invite that names them goes again in every round.
@@ -63,23 +55,16 @@ export class InvitesService {
 
   /** Call it before the first link opens. */
   start(): void {
-    const { network, rows, userContext } = this.context;
+    const { network, rows } = this.context;
     const upkeep = unrefTimer(setInterval(() => this.#keepUp(), UPKEEP_INTERVAL_MS));
     const renew = coalesce(() => renewInvites(this.context));
     const renewals = new Throttle(() => this.#inBackground(renew()), RENEWAL_INTERVAL_MS);
     const changes = rows.table.dataChanged.subscribe(({ op, dataObject: row }) => {
       if (op !== 'delete') this.#inBackground(this.#outbox.send(row));
     });
-    const memberships = userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
-      groupMembersTableName,
-      ({ data: { dataObject: member } }) => {
-        if (isRemoval(member)) this.#inBackground(revokeInvitesOfRemoved(this.context, member));
-      },
-    );
     this.#stops.push(
       () => clearInterval(upkeep),
       () => changes.unsubscribe(),
-      () => memberships.unsubscribe(),
       () => renewals.dispose(),
       network.connectionManager.directory.onChanged(() => renewals.request()),
       this.#followRecoveries(),
@@ -167,9 +152,6 @@ export class InvitesService {
   #keepUp(): void {
     const keepUp = async () => {
       await tidyInvites(this.context);
-      await declineForFormerAdmin(this.context);
-      await decideOpenRequests(this.context);
-      await takeEarlyApprovals(this.context);
       if (!this.#isDisposed) await this.#outbox.sendAll({ mayScan: false });
     };
     this.#inBackground(keepUp());

@@ -1,8 +1,6 @@
 // The inviter's side: links, direct invites, and taking them back.
 
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
-import { getGroupAuthority } from '../../sdk/data/authority/authority';
-import { hasCome } from '../../sdk/data/groups/has-come';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
@@ -24,23 +22,16 @@ import {
   newInviteNonce,
 } from '../../sdk/invites/tokens';
 import { learnPresentKey } from '../../sdk/key-resolution/present-key';
-import type { SaveOptions } from '../../sdk/orm/types';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
-import { GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
+import { type GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { environmentSetting } from '../../sdk/util/environment';
 import { cutText } from '../../sdk/util/text';
 import { declineOf, type InviteContext, ownIdentity } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
-import { ownRemovalOf } from './known-membership';
-import { admit, groupToInviteTo, roleOf } from './membership';
-import {
-  findStrandedGrant,
-  withdrawApproval,
-  withdrawGrant,
-  withdrawStrandedGrant,
-} from './taking-back';
+import { admit, groupToInviteTo, isFormerAdmin, roleOf } from './membership';
+import { takeBack, takeBackApproval } from './taking-back';
 
 export const REVOKED = 'This invite was revoked.';
 export const DIRECT_INVITE_LIFETIME_MS = INVITE_EXPIRY.groupMaxMs;
@@ -118,30 +109,20 @@ export async function inviteDirectly(
   const heldRole = await roleOf(userContext, groupId, contact);
   const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
   const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
-  const isOver = earlier && isOverdue(earlier); // see `tidyInvites`
-  if (heldRole && !isOver && !(await findStrandedGrant(context, groupId, userId))) {
+  if (heldRole && !(earlier && isOverdue(earlier))) {
     if (earlier && heldRole === role) return earlier;
-    const hasAccepted = !earlier && (await hasCome(userContext.getDataContext(groupId), userId));
-    const person = name || userId;
-    const label = getRoleLabel(heldRole);
+    const standing = earlier ? 'invited to' : 'a member of';
     throw new Error(
-      hasAccepted
-        ? `${person} is already a member of this group, as ${label}. If they have lost it, send them a link.`
-        : `${person} is already invited to this group, as ${label}`,
+      `${name || userId} is already ${standing} this group, as ${getRoleLabel(heldRole)}`,
     );
   }
-  // They have not answered in time, or were removed before. Declining that invite must not undo this one.
+  // They have not answered in time, or were removed before.
   if (earlier) await revoke(context, earlier);
 
-  await withdrawStrandedGrant(context, groupId, userId);
-  const removedAt = await ownRemovalOf(userContext, groupId, userId);
   const nonce = newInviteNonce();
-  const terms = { groupId, role, joiner, inviteNonce: nonce };
-  const { grantedAt = new Date(), ...message } = await admit(context, terms);
-  return rows.add({
+  // First, or somebody could be in by an invite of which nobody ever hears: `renewInvites` writes one that was cut short.
+  const invite = await rows.add({
     inviteId: inviteIdOf.issued(nonce),
-    createdAt: grantedAt, // which tells what it gave: see `isGrantOf`
-    removedAt,
     direction: 'out',
     type: 'group',
     mode: 'direct',
@@ -152,8 +133,14 @@ export async function inviteDirectly(
     role,
     epoch: await currentInviteEpoch(userContext),
     expiresAt: new Date(Date.now() + DIRECT_INVITE_LIFETIME_MS),
-    ...message,
   });
+  try {
+    const letter = await admit(context, { groupId, role, joiner, inviteNonce: nonce });
+    return await rows.change(invite, letter, ASKED);
+  } catch (error) {
+    await rows.table.delete(invite, ASKED);
+    throw error;
+  }
 }
 
 /** Requests that came by a link go with it, and before it: whoever is cut short can then revoke it again. */
@@ -162,39 +149,30 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
   if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
   if (row.mode === 'direct') {
     await assertIsNotForOthersToEnd(context, row);
-    await withdrawGrant(context, row, 'revoked');
-    return revokeAndTell(context, row, ASKED);
+    await takeBack(context, row);
+    const isKnownToThem = row.deliveryState === 'sent';
+    const letter = isKnownToThem ? await declineOf(context, row, REVOKED) : {};
+    return rows.resolve(row, 'revoked', letter, ASKED);
   }
   for (const request of await rows.table.list({
     parentInviteId: row.inviteId,
     status: 'pending',
   })) {
-    await withdrawApproval(context, request);
+    await takeBackApproval(context, request);
     await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED), ASKED);
   }
   return rows.resolve(row, 'revoked', {}, ASKED);
 }
 
-/** The person would be told that it is revoked, and stay a member by the word of others who have never invited them. */
+/** The person would be told that it is revoked, and stay a member. */
 async function assertIsNotForOthersToEnd({ userContext }: InviteContext, row: Invite) {
   const { counterpart, groupId } = row;
-  if (!groupId || !counterpart || !(await roleOf(userContext, groupId, counterpart))) return;
-  const { roles } = await getGroupAuthority(userContext, groupId);
-  if ((roles.get(userContext.userId) ?? GroupMemberRole.None) >= GroupMemberRole.Admin) return;
+  const isOwn = !(await isFormerAdmin(userContext, groupId));
+  if (isOwn || !groupId || !counterpart) return;
+  if (!(await roleOf(userContext, groupId, counterpart))) return;
   throw new Error(
     'You are no Admin of this group any more, and others have let this person in. Ask one of them to remove the person.',
   );
-}
-
-/** Ends a direct invite, and tells the person, unless they have never heard of it. */
-export async function revokeAndTell(
-  context: InviteContext,
-  row: Invite,
-  options: SaveOptions,
-): Promise<Invite> {
-  const isKnownToThem = row.deliveryState === 'sent' || Boolean(row.letterNonces);
-  const letter = isKnownToThem ? await declineOf(context, row, REVOKED) : {};
-  return context.rows.resolve(row, 'revoked', letter, options);
 }
 
 /** The epoch comes first: it alone voids the links, also those that this device has not heard of. */

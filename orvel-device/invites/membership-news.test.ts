@@ -1,13 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DataContext } from '../../sdk/context/data-context';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
-import { endOfInvite } from '../../sdk/data/groups/membership';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { Notifications } from '../../sdk/data/notifications/notifications';
-import { Packages } from '../../sdk/data/packages/packages';
-import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
 import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -16,7 +12,6 @@ import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { ownNotifications } from '../../test/support/inbox';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
-import { packageRow } from '../../test/support/package-rows';
 import {
   addMember,
   foundGroup,
@@ -128,7 +123,10 @@ async function groupWithDan() {
   };
   const hearOfEnd = () => d.sync.fetchEndOfOwnRole(a.asPeerOf(d));
   const inviteBack = async (status: Invite['status']) => {
-    const grant = await addMember(b.dataContext, dan, GroupMemberRole.Writer);
+    await b.pullFrom(a);
+    const member = (await GroupMembers(b.dataContext).findOne({ userId: dan.userId }))!;
+    const { deleted: _, ...row } = { ...member, role: GroupMemberRole.Writer };
+    const grant = await GroupMembers(b.dataContext).signAndSave(row, { invite: { id: 'back' } });
     await isToldAfter(() => d.pullFrom(b), []);
     const dates = { createdAt: new Date(), expiresAt: new Date() };
     const about = { groupId: group.dataContextId, groupName: 'Group', epoch: 0, ...dates };
@@ -148,11 +146,7 @@ for (const end of ['is revoked', 'was by somebody who is no Admin any more'] as 
     const { dismissAll, hearOfEnd, inviteBack, isToldAfter, remove } = rest;
     const grant = await inviteBack('revoked');
     if (end === 'is revoked') {
-      const writtenAt = timeOfTakingBack(grant);
-      await GroupMembers(b.dataContext).signAndSave(
-        { ...grant, ...endOfInvite(true) },
-        { writtenAt },
-      );
+      await GroupMembers(b.dataContext).endInvite(grant, 'back');
       await a.pullFrom(b);
     } else await remove(ben);
     await isToldAfter(hearOfEnd, loss);
@@ -174,141 +168,6 @@ for (const end of ['they are removed again', 'the inviter is'] as const) {
     await isToldAfter(hearOfEnd, []);
   });
 }
-
-for (const isKilled of [false, true]) {
-  test(`whoever was no Admin any more is told ${isKilled ? 'at the next start ' : ''}whom they have removed or let in for nothing, until an Admin has done it`, async () => {
-    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const group = await foundGroup(ann);
-    const atAnn = GroupMembers(group);
-    await joinGroup(group, ben, GroupMemberRole.Admin);
-    const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
-    const { groupMemberId } = await addMember(group, dan, GroupMemberRole.Reader);
-    const [a, b] = [
-      await openGroupStore(ann, group.dataContextId),
-      await openGroupStore(ben, group.dataContextId),
-    ];
-    await converge(a, b);
-    const notifications = ownNotifications(ben.userContext);
-    let stop = announceMembershipNews(ben.userContext, notifications);
-    const isTold = (titles: string[]) =>
-      eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
-    const role = GroupMemberRole.Writer;
-    await atAnn.signAndSave({ ...(await atAnn.findOne({ userId: ben.userId }))!, role });
-    await GroupMembers(b.dataContext).delete(groupMemberId);
-    await addMember(b.dataContext, eve, GroupMemberRole.Reader);
-    const app = packageRow({ name: 'Notes', activePackageVersionId: newid() });
-    await Packages(b.dataContext).signAndSave(app);
-    if (isKilled) await stop();
-    await converge(a, b);
-    if (isKilled) stop = announceMembershipNews(ben.userContext, notifications);
-    await isTold(['Dan is still in Group', 'Eve is not in Group', 'Notes is not in Group']);
-    await atAnn.delete(groupMemberId);
-    await addMember(group, eve, GroupMemberRole.Reader);
-    await Packages(group).signAndSave(app);
-    await b.pullFrom(a);
-    await isTold([]);
-    await stop();
-  });
-}
-
-for (const role of [GroupMemberRole.Reader, GroupMemberRole.Admin]) {
-  test(`whoever gives the role ${role} to somebody whom another Admin had removed is told, until they are back`, async (t) => {
-    t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-    const passAnHour = () => t.mock.timers.setTime(Date.now() + 3_600_000);
-    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const group = await foundGroup(ann);
-    await joinGroup(group, ben, GroupMemberRole.Admin);
-    const dan = newIdentity('Dan');
-    const grant = await addMember(group, dan, GroupMemberRole.Writer);
-    const [a, b] = [
-      await openGroupStore(ann, group.dataContextId),
-      await openGroupStore(ben, group.dataContextId),
-    ];
-    await converge(a, b);
-    const notifications = ownNotifications(ann.userContext);
-    const stop = announceMembershipNews(ann.userContext, notifications);
-    const isTold = (titles: string[]) =>
-      eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
-    passAnHour();
-    await GroupMembers(b.dataContext).delete(grant.groupMemberId);
-    passAnHour();
-    await GroupMembers(group).signAndSave({ ...grant, role });
-    await converge(a, b);
-    await isTold(['Dan is not in Group']);
-    passAnHour();
-    await addMember(group, dan, role);
-    await isTold([]);
-    await stop();
-  });
-}
-
-test('an Admin no longer reads who is in or out against their word, once whoever took their role had no right to', async () => {
-  const people = [await openPerson('Ann'), await openPerson('Bob'), await openPerson('Cat')];
-  const [ann, bob, cat] = people as [Person, Person, Person];
-  const group = await foundGroup(ann, 'Team');
-  const open = (person: Person) => openGroupStore(person, group.dataContextId);
-  for (const admin of [bob, cat]) await joinGroup(group, admin, GroupMemberRole.Admin);
-  const wim = await addMember(group, newIdentity('Wim'), GroupMemberRole.Writer);
-  const [a, b, c] = [await open(ann), await open(bob), await open(cat)];
-  await converge(a, b, c);
-  const setRole = async (of: DataContext, { userId }: Person, role: GroupMemberRole) => {
-    const member = (await GroupMembers(of).findOne({ userId }))!;
-    await GroupMembers(of).signAndSave({ ...member, role });
-  };
-  const atCat = ownNotifications(cat.userContext);
-  const stop = announceMembershipNews(cat.userContext, atCat);
-  await setRole(a.dataContext, bob, GroupMemberRole.Reader); // nobody hears of it yet
-  await addMember(c.dataContext, newIdentity('Zoe'), GroupMemberRole.Writer);
-  await GroupMembers(c.dataContext).delete(wim.groupMemberId);
-  await setRole(b.dataContext, cat, GroupMemberRole.Reader);
-  await converge(b, c);
-  const news = ['Wim is still in Team', 'You can now only read in Team', 'Zoe is not in Team'];
-  await eventually(async () => assert.deepEqual(await atCat.openTitles(), news));
-  await converge(a, c);
-  await eventually(async () => assert.deepEqual(await atCat.openTitles(), []));
-  await stop();
-});
-
-test('whoever takes the role of an Admin is told which apps of theirs they had yet to hear of, until these are back', async () => {
-  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const group = await foundGroup(ann);
-  await joinGroup(group, ben, GroupMemberRole.Admin);
-  const [a, b] = [
-    await openGroupStore(ann, group.dataContextId),
-    await openGroupStore(ben, group.dataContextId),
-  ];
-  const [atAnn, atBen] = [Packages(group), Packages(b.dataContext)];
-  const add = (packages: typeof atAnn, name: string) =>
-    packages.signAndSave(packageRow({ name, activePackageVersionId: newid() }));
-  const old = await add(atAnn, 'Old');
-  await add(atBen, 'Known');
-  await converge(a, b);
-  const inboxes = [ownNotifications(ann.userContext), ownNotifications(ben.userContext)] as const;
-  const stops = [ann, ben].map((person, index) =>
-    announceMembershipNews(person.userContext, inboxes[index]!),
-  );
-  const areTold = (titles: string[], alsoBen: string[] = []) =>
-    eventually(async () => {
-      assert.deepEqual(await inboxes[0].openTitles(), titles);
-      assert.deepEqual(await inboxes[1].openTitles(), [...alsoBen, ...titles]);
-    });
-
-  const member = (await GroupMembers(group).findOne({ userId: ben.userId }))!;
-  const lowered = { ...member, role: GroupMemberRole.Writer };
-  await GroupMembers(group).signAndSave(lowered, { endsApprovals: true });
-  const added = await add(atBen, 'New');
-  await atBen.signAndSave({ ...old, activePackageVersionId: newid() });
-  await converge(a, b);
-  const [known, changed] = ['Known is not in Group', 'Old is as it was before in Group'];
-  await areTold(['New is not in Group', changed], [known]);
-  await atAnn.signAndSave({ ...added, description: 'Again' });
-  await converge(a, b);
-  await areTold([changed], [known]);
-  await atAnn.delete(added.packageId);
-  await converge(a, b);
-  for (const stop of stops) await stop();
-  await areTold([changed], [known]);
-});
 
 test('nobody keeps the user from being told by a notification under the key that the program would take', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
@@ -342,7 +201,7 @@ test('nobody keeps the user from being told by a notification under the key that
   assert.match(told.join(), /Choir.*no longer a member of Group/);
 });
 
-test('an invite that arrived just before the program ended is told at the next start, once, also while a group is damaged', async (t) => {
+test('an invite that arrived just before the program ended is told at the next start, once, also while a group is damaged', async () => {
   const ann = await openPerson('Ann');
   damageStore(ann, (await foundGroup(ann, 'Damaged')).dataContextId);
   const { userId, keys } = newIdentity('Bob');
@@ -353,15 +212,11 @@ test('an invite that arrived just before the program ended is told at the next s
   const about = { ...terms, ...dates, counterpart, groupId: newid(), groupName: 'Choir' };
   const invite = { inviteId: newid(), direction: 'in', status: 'pending', ...about } as const;
   await Invites(ann.personal).save(invite);
-  const notify = t.mock.fn(async ({ level, title, key, link }: NotifyInput) => {
-    const row = { notificationId: newid(), level, title, key, link, requestedLevel: level };
-    await Notifications(ann.personal).save({ ...row, groupId: ann.userId, createdAt: new Date() });
-    return 1;
-  });
+  const notifications = ownNotifications(ann.userContext);
   for (const _start of ['first', 'second']) {
-    await announceMembershipNews(ann.userContext, { notify, retract: async () => 0 })();
+    await announceMembershipNews(ann.userContext, notifications)();
   }
-  const titles = notify.mock.calls.map(({ arguments: [{ title }] }) => title);
+  const titles = await notifications.openTitles();
   assert.equal(titles.length, 1);
   assert.match(titles[0]!, /Bob|Choir/);
 });
@@ -421,7 +276,7 @@ test('whoever asks to join again after they were removed is announced again, onc
   await isTold([]);
 });
 
-test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom, until they are out', async () => {
+test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom', async () => {
   const ann = await openPerson('Ann');
   const group = await foundGroup(ann, 'Team');
   const groupId = group.dataContextId;
@@ -453,7 +308,7 @@ test('when two devices have each let in somebody by a link for one, or one by a 
     await stop(); // the news may come before the group's
     return addMember(group, guest, GroupMemberRole.Writer);
   }
-  const cat = await letIn('Cat');
+  await letIn('Cat');
   assert.deepEqual(await openTitles(), []);
   await letIn('Bob');
   const resolvedAt = new Date();
@@ -462,14 +317,7 @@ test('when two devices have each let in somebody by a link for one, or one by a 
   const [told] = await Notifications(ann.personal).list();
   assert.match(told?.body ?? '', /^Bob and Cat joined Team/);
   assert.equal(told?.link, `identity/groups/${groupId}`);
-  const dan = await letIn('Dan', new Date(resolvedAt.getTime() + 1));
+  await letIn('Dan', new Date(resolvedAt.getTime() + 1));
   const news = ['A link for one person let in 2', 'A revoked link let in Dan'];
   assert.deepEqual(await openTitles(), news);
-
-  const stop = announceMembershipNews(ann.userContext, notifications);
-  await GroupMembers(group).delete(dan);
-  await eventually(async () => assert.deepEqual(await openTitles(), news.slice(0, 1)));
-  await GroupMembers(group).delete(cat);
-  await eventually(async () => assert.deepEqual(await openTitles(), []));
-  await stop();
 });

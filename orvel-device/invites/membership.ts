@@ -1,9 +1,7 @@
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority, groupSigner, isGroupMember } from '../../sdk/data/authority/authority';
+import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { membershipOf } from '../../sdk/data/groups/members';
-import { hasLeft, isOver } from '../../sdk/data/groups/membership';
-import type { Invite } from '../../sdk/data/invites';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
@@ -13,7 +11,6 @@ import {
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import { isAsked } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import {
   type InviteContext,
@@ -23,7 +20,7 @@ import {
   ownKeyFor,
 } from './invite-context';
 
-export interface Admission extends Pick<GroupApprovalRequest, 'earlier' | 'writtenAt'> {
+export interface Admission extends Pick<GroupApprovalRequest, 'earlier' | 'isByOpenLink'> {
   groupId: string;
   role: GroupMemberRole;
   joiner: ConfirmedJoiner;
@@ -39,12 +36,6 @@ export async function findOwnGroup(
   return group?.disabled ? undefined : group;
 }
 
-/** Whether the user has a role in the group, and has not removed it from their list. */
-export async function isInGroup(userContext: UserContext, groupId: string): Promise<boolean> {
-  if (!(await findOwnGroup(userContext, groupId))) return false;
-  return Boolean((await getGroupAuthority(userContext, groupId)).roles.get(userContext.userId));
-}
-
 /** Whoever has asked would go on waiting for somebody who can let nobody in any more. */
 export const MAY_NOT_APPROVE =
   'Only Admin or higher members can approve group joins. Deny the request, so that they can ask one of them.';
@@ -55,33 +46,12 @@ export const ASK_ANOTHER_ADMIN =
 const SHUT_OUT =
   'This person is shut out of the group. Give them a role in the list of its members, or remove them there and invite them again.';
 
-/**
- * Whether the user, who has made the link as an Admin, can let nobody in by it any more, and no device may know better.
- * What an Admin has said of them falls if another had removed that one first, so it takes the founder's word, or two.
- */
-export async function isFormerAdmin(
-  { heard, network, userContext }: InviteContext,
-  { createdAt, groupId = '' }: Invite,
-): Promise<boolean> {
-  const { userId } = userContext;
+/** Whether the user, who has made a link as an Admin, can let nobody in by it any more, as far as this device has heard. */
+export async function isFormerAdmin(userContext: UserContext, groupId = ''): Promise<boolean> {
   if (!userContext.groupIds().includes(groupId)) return false;
-  const authority = await getGroupAuthority(userContext, groupId);
-  const { founderUserId = '', roles } = authority;
-  const isAdmin = (id: string) => (roles.get(id) ?? GroupMemberRole.None) >= GroupMemberRole.Admin;
-  const own = await membershipOf(userContext.getDataContext(groupId), userId);
-  if (!own || isAdmin(userId) || !(await heard.has([userId]))) return false;
-  // Of an earlier end, or a lower role, this device may know without having heard how they became an Admin.
-  const hasEndedSince = isOver(own) && (own.signedAt ?? 0) > createdAt.getTime();
-  if (!hasEndedSince && !(await heard.has([groupId]))) return false;
-  const isByFounder = groupSigner(authority, own)?.signer === founderUserId;
-  if (hasLeft(own) || (isByFounder && own.role < GroupMemberRole.Admin)) return true;
-  // Their devices name the stores that they let us read.
-  const shutOutBy = network.connectionManager
-    .getLinks()
-    .filter(({ device, peerStoreIds }) => isAdmin(device.userId) && peerStoreIds)
-    .flatMap(({ device, peerStoreIds }) => (peerStoreIds?.includes(groupId) ? [] : device.userId));
-  const isShutOut = shutOutBy.includes(founderUserId) || new Set(shutOutBy).size > 1;
-  return isShutOut || heard.hasFromAdmin(groupId);
+  const { roles } = await getGroupAuthority(userContext, groupId);
+  const own = await membershipOf(userContext.getDataContext(groupId), userContext.userId);
+  return !!own && (roles.get(userContext.userId) ?? GroupMemberRole.None) < GroupMemberRole.Admin;
 }
 
 /** The group, if the user may give that role in it. */
@@ -135,36 +105,29 @@ export async function isStillMember(
 }
 
 /**
- * Writes the joiner's membership, and answers the approval, with what that has given. It neither unblocks nor lowers
- * anybody. Whatever speaks against it is to be read after `confirmJoiner`, which waits for somebody else's answer.
+ * Writes the joiner's membership, and answers the approval. It neither unblocks nor lowers anybody. Whatever speaks against
+ * it is to be read after `confirmJoiner`, which waits for somebody else's answer.
  */
 export async function admit(
   context: InviteContext,
-  { groupId, role, joiner, inviteNonce, earlier, writtenAt }: Admission,
-): Promise<OutgoingMessage & Pick<Invite, 'grantedAt' | 'raise'>> {
+  { groupId, role, joiner, ...invite }: Admission,
+): Promise<OutgoingMessage> {
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
-  const held = await roleOf(userContext, groupId, joiner);
-  if (held === GroupMemberRole.None) throw new Error(SHUT_OUT);
+  if ((await roleOf(userContext, groupId, joiner)) === GroupMemberRole.None) {
+    throw new Error(SHUT_OUT);
+  }
   const approver = await ownIdentity(context);
-  // Nobody decides now on a role that the joiner has already, and another Admin may have taken it away since.
-  const isKept = held !== undefined && (isAsked({ writtenAt }) ? held > role : held >= role);
+  const { deviceId: approverDeviceId, keys: approverKeys } = localDevice;
+  const by = { approverDeviceId, approverKeys };
   const approval = await buildGroupApproval(userContext, {
     groupId,
-    ...(isKept
-      ? { role: held, offeredRole: role, writtenAt }
-      : { role, writtenAt: held ? undefined : writtenAt }),
+    role,
     joiner,
-    inviteNonce,
-    earlier,
-    approverKeys: localDevice.keys,
-    approverDeviceId: localDevice.deviceId,
+    ...invite,
+    ...by,
   });
-  const message = outgoing(context, { ...approval, approver }, joiner);
-  const { signedAt } = approval.membership;
-  if (isKept || !signedAt) return message;
-  const given = held ? { raise: { from: held, signedAt } } : { grantedAt: new Date(signedAt) };
-  return { ...message, ...given };
+  return outgoing(context, { ...approval, approver }, joiner);
 }
 
 /** Joins the group, and dials the approver: the first synchronisation needs an Admin's device. */

@@ -1,16 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
-import { Users } from '../../sdk/data/users/users';
 import { newInviteNonce } from '../../sdk/invites/tokens';
-import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deferred } from '../../sdk/util/deferred';
 import { eventually } from '../../test/support/eventually';
-import { inviteContextOf } from '../../test/support/invite-context';
-import { foundGroup, newIdentity, openPerson } from '../../test/support/people';
+import { newIdentity, openPerson } from '../../test/support/people';
 import type { Courier } from './courier';
 import { InviteRows, inviteIdOf } from './invite-rows';
-import { inviteDirectly, revoke } from './issuing';
 import { Outbox } from './outbox';
 
 test('whoever waits for an answer that is on its way waits for one try, and the next way is tried after it', async () => {
@@ -35,7 +30,7 @@ test('whoever waits for an answer that is on its way waits for one try, and the 
     tries.push(deferred());
     return tries.at(-1)!.promise;
   };
-  const courier = { deliver, reach: async () => {}, hasRoadTo: () => true };
+  const courier = { deliver, reach: async () => {} };
   const outbox = new Outbox(rows, courier as unknown as Courier);
 
   const sends = [outbox.send(row), outbox.send(row)];
@@ -47,31 +42,4 @@ test('whoever waits for an answer that is on its way waits for one try, and the 
   tries[1]!.resolve(true);
   await afterwards;
   assert.equal((await rows.get(row.inviteId))?.deliveryState, 'sent');
-});
-
-test('whoever may have got an invite is told that it is revoked, though its arrival was never noted', async () => {
-  for (const isOffered of [true, false]) {
-    const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
-    const context = inviteContextOf(ann);
-    const { rows } = context;
-    const group = await foundGroup(ann);
-    await Users(ann.personal).save({ ...bob.user });
-    await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
-    const { groupId = '' } = group;
-    const terms = { groupId, userId: bob.userId, role: GroupMemberRole.Reader };
-    const invite = await inviteDirectly(context, terms);
-    const offered = deferred();
-    const courier = {
-      hasRoadTo: () => isOffered,
-      reach: async () => {},
-      deliver: () => {
-        offered.resolve();
-        return isOffered ? new Promise(() => {}) : Promise.resolve(false); // the program ends here
-      },
-    };
-    void new Outbox(rows, courier as unknown as Courier).send(invite);
-    await offered.promise;
-    const { deliveryState } = await revoke(context, (await rows.get(invite.inviteId))!);
-    assert.equal(deliveryState, isOffered ? 'queued' : undefined);
-  }
 });

@@ -1,10 +1,9 @@
-import type { DataBox } from '../../sdk/crypto/boxes';
 import type { Invite } from '../../sdk/data/invites';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { groupBy } from '../../sdk/util/group-by';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { Courier } from './courier';
-import { type InviteRows, isDirectByUser } from './invite-rows';
+import type { InviteRows } from './invite-rows';
 
 /** Delivers the messages that rows carry. They are synchronised, so any of the user's devices may. */
 export class Outbox {
@@ -73,7 +72,6 @@ export class Outbox {
     return this.#sendsByInviteId.run(inviteId, async () => {
       const { deliveryState, payload, counterpart } = (await this.#read(inviteId)) ?? {};
       if (deliveryState !== 'queued' || !payload || !counterpart) return false;
-      if (this.#courier.hasRoadTo(counterpart)) await this.#noteOffer(inviteId, payload);
       if (!(await this.#courier.deliver(payload, counterpart))) return false;
       await this.#rows.inTurn(async () => {
         // The answer may have come meanwhile, and with it another message or none.
@@ -83,16 +81,6 @@ export class Outbox {
         }
       });
       return true;
-    });
-  }
-
-  /** Before it goes: they may have an invite whose arrival this device never notes, and are to hear if it is revoked. */
-  #noteOffer(inviteId: string, { nonce }: DataBox): Promise<void> {
-    return this.#rows.inTurn(async () => {
-      const row = await this.#read(inviteId);
-      if (!row || !isDirectByUser(row) || row.status !== 'pending') return;
-      if (row.payload?.nonce !== nonce || row.letterNonces) return;
-      await this.#rows.change(row, { letterNonces: [nonce] }, UNASKED);
     });
   }
 

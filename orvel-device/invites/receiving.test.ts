@@ -9,12 +9,10 @@ import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-l
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { newInviteNonce } from '../../sdk/invites/tokens';
-import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { approveJoiner } from '../../test/support/approve-joiner';
 import { eventually } from '../../test/support/eventually';
-import { openGroupStore } from '../../test/support/group-store';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
@@ -25,15 +23,11 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge } from '../../test/support/synced-stores';
 import { StoreDirectory } from '../net/store-directory';
-import { trackedStoreOf } from '../store/past-versions';
-import { noteReading } from '../sync/apply/heard-since';
 import { approveRequest } from './answering';
 import { inviteIdOf } from './invite-rows';
 import { issueGroupLink, revoke } from './issuing';
 import { applyMessage } from './receiving';
-import { declineForFormerAdmin } from './upkeep';
 
 const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
 
@@ -120,86 +114,22 @@ test('whoever is no Admin any more cannot revoke the invite of somebody whom oth
   assert.equal(await statusOf(), 'accepted');
 });
 
-test('a yes waits for whoever may know that the removal of its sender does not count', async () => {
-  const { accept, ann, ben, bens, dan, statusOf } = await inviteByBen();
-  const { dataContextId: groupId } = bens;
-  await converge(await openGroupStore(ann, groupId), await openGroupStore(ben, groupId));
-  const mo = newIdentity('Mo');
-  await addMember(bens, mo, Admin);
-  const { groupMemberId } = (await GroupMembers(bens).findOne({ userId: dan.userId }))!;
-  const about = { groupMemberId, signedAt: Date.now() + 5000, deleted: true };
-  await GroupMembers(bens).save(signedMembership(groupId, mo, dan, None, about));
-  assert.deepEqual([(await accept()).isDeferred, await statusOf()], [true, 'pending']);
-
-  const store = (await trackedStoreOf(GroupMembers(bens)))!;
-  noteReading(store, { ...ann.user, deviceId: newid() }, store.log.latestAppliedAt());
-  assert.ok((await accept()).reply);
-  assert.equal(await statusOf(), 'revoked');
-});
-
-test('whoever asks by the link of a former Admin is told to ask another, once no device can know better', async () => {
-  for (const {
-    event,
-    signer,
-    role = None,
-    tellers = [],
-    isGroupHeard = true,
-    linkAgeMs = 0,
-    isSure,
-  } of [
-    { event: 'he is an Admin', isSure: false },
-    { event: 'he has left', signer: 'ben', isSure: true },
-    { event: 'the founder has removed him', signer: 'ann', isSure: true },
-    { event: 'the founder has given him another role', signer: 'ann', role: Writer, isSure: true },
-    {
-      event: 'he may be one again',
-      signer: 'ann',
-      role: Writer,
-      isGroupHeard: false,
-      isSure: false,
-    },
-    {
-      event: 'he was let in again before he made the link',
-      signer: 'ann',
-      isGroupHeard: false,
-      linkAgeMs: -60_000,
-      isSure: false,
-    },
-    { event: 'the founder has just removed him', signer: 'ann', isGroupHeard: false, isSure: true },
-    { event: 'another Admin has removed him', signer: 'mo', isSure: false },
-    { event: 'only that one shuts him out', signer: 'mo', tellers: ['mo'], isSure: false },
-    { event: 'the founder does too', signer: 'mo', tellers: ['ann'], isSure: true },
-  ] as const) {
-    const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Mo')];
-    const people = { ann, ben, mo };
+test('whoever asks by the link of a former Admin is told to ask another', async () => {
+  for (const role of [Admin, Writer, None]) {
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const group = await foundGroup(ann);
     const { dataContextId: groupId } = group;
-    await addMember(group, mo, Admin);
     const bens = await joinGroup(group, ben, Admin);
-    const context = inviteContextOf(ben, {
-      has: async ([storeId]) => isGroupHeard || storeId !== groupId,
-      hasFromAdmin: async () => false,
-    });
-    const links = tellers.map((name) => ({ device: people[name].user, peerStoreIds: [] }));
-    Object.assign(context.network.connectionManager, { getLinks: () => links });
+    const context = inviteContextOf(ben);
     const terms = { groupId, role: Reader, mode: 'approve', uses: 'unlimited' } as const;
     const { token } = await issueGroupLink(context, terms);
-    const ask = async (name: string) =>
-      context.rows.get(await askByLink(context, token, newIdentity(name)));
-    const link = (await context.rows.table.findOne({ direction: 'out' }))!;
-    const createdAt = new Date(Date.now() - linkAgeMs);
-    await context.rows.change(link, { createdAt }, UNASKED);
-    const early = (await ask('Early'))!;
-    if (signer) {
+    if (role !== Admin) {
       const { groupMemberId } = (await GroupMembers(bens).findOne({ userId: ben.userId }))!;
       const about = { groupMemberId, signedAt: Date.now() + 5000, deleted: role === None };
-      await GroupMembers(bens).save(signedMembership(groupId, people[signer], ben, role, about));
+      await GroupMembers(bens).save(signedMembership(groupId, ann, ben, role, about));
     }
-
-    await declineForFormerAdmin(context);
-    const { status, deliveryState } = (await context.rows.get(early.inviteId))!;
-    const expected = isSure ? ['declined', 'queued', undefined] : ['pending', undefined, 'pending'];
-    assert.deepEqual([status, deliveryState, (await ask('Late'))?.status], expected, event);
+    const asked = await context.rows.get(await askByLink(context, token, newIdentity('Eve')));
+    assert.equal(asked?.status, role === Admin ? 'pending' : undefined);
   }
 });
 

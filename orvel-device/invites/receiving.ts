@@ -8,14 +8,13 @@ import {
   getGroupAuthority,
   readmitsFounder,
 } from '../../sdk/data/authority/authority';
-import { otherKeyQuestion } from '../../sdk/data/groups/members';
-import { isEndOfInvite } from '../../sdk/data/groups/membership';
+import { membershipOf, otherKeyQuestion } from '../../sdk/data/groups/members';
+import { decisionOf } from '../../sdk/data/groups/signed-membership';
 import type { Invite } from '../../sdk/data/invites';
-import { timeByLink, timeSaid } from '../../sdk/data/signing/signed-after';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
-import { type GroupApproval, timeOfApproval } from '../../sdk/group-approval/approval-message';
+import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import { openInviteEnvelope, verifyInviteSender } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
@@ -27,7 +26,6 @@ import type {
   InviteDecline,
 } from '../../sdk/invites/replies';
 import { type InviteIdentity, inviteEnvelopeSchema } from '../../sdk/invites/shapes';
-import type { SaveOptions } from '../../sdk/orm/types';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -35,22 +33,12 @@ import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { approveRequest, isRevoked, readHeldApproval } from './answering';
 import { addContact, isSamePerson, presentIdentityOf } from './contacts';
-import { mayRemovalFall } from './ended-grant';
-import {
-  acceptanceOf,
-  declineOf,
-  type InviteContext,
-  isNoOfMember,
-  ownKeyFor,
-  partiesOf,
-} from './invite-context';
-import { hasAccepted, type InviteRows, inviteIdOf, isDirectByUser, isOverdue } from './invite-rows';
+import { acceptanceOf, declineOf, type InviteContext, ownKeyFor } from './invite-context';
+import { type InviteRows, inviteIdOf, isDirectByUser, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
-import { readMembership } from './known-membership';
-import { isGrantOf } from './letting-in-again';
-import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
-import { ASK_ANOTHER_ADMIN, isFormerAdmin, isInGroup, join, roleOf } from './membership';
-import { withdrawGrant } from './taking-back';
+import { hasBeenRemoved, wasSomebodyRemovedSince } from './lost-roles';
+import { ASK_ANOTHER_ADMIN, isFormerAdmin, join, roleOf } from './membership';
+import { giveAgain, takeBack } from './taking-back';
 
 export interface ReceivedMessage<Message = InviteMessage> {
   readonly message: Message;
@@ -217,20 +205,19 @@ async function hasBeenInGroup(
   return hasBeenRemoved(userContext.getDataContext(groupId), userId);
 }
 
-/** For a request that was answered, and has to be once more. */
-export const UNANSWERED = {
-  status: 'pending',
-  resolvedAt: undefined,
-  grantedAt: undefined,
-  payload: undefined,
-  deliveryState: undefined,
-} as const satisfies Partial<Invite>;
-
 /** Somebody has removed the sender, so a person decides, even where the link lets anybody in. */
 function putToUserAgain({ rows }: InviteContext, request: Invite, box: DataBox): Promise<Invite> {
   return rows.change(
     request,
-    { ...UNANSWERED, mode: 'approve', note: WAS_HERE, ...withLetter(request, box) },
+    {
+      mode: 'approve',
+      status: 'pending',
+      note: WAS_HERE,
+      resolvedAt: undefined,
+      payload: undefined,
+      deliveryState: undefined,
+      ...withLetter(request, box),
+    },
     UNASKED,
   );
 }
@@ -255,7 +242,7 @@ async function whyRefused(
   if (link.status === 'expired' || isOverdue(link))
     return 'This invite has expired. Ask for a new one.';
   if (link.status !== 'pending') return 'This invite has already been used. Ask for a new one.';
-  if (await isFormerAdmin(context, link)) return ASK_ANOTHER_ADMIN;
+  if (await isFormerAdmin(context.userContext, link.groupId)) return ASK_ANOTHER_ADMIN;
   const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
   // It stays on show once they are no longer shut out, when another invite helps.
   const isShutOut = role === GroupMemberRole.None;
@@ -265,7 +252,7 @@ async function whyRefused(
 }
 
 /** At once, by what this device knows. What cannot be approved by itself is put to the user, with the reason. */
-export async function approveIfOpen(
+async function approveIfOpen(
   context: InviteContext,
   request: Invite,
   link: Invite,
@@ -279,13 +266,11 @@ export async function approveIfOpen(
   }
   try {
     const judge = async () => {
-      // Of the two reasons this one tells the user more.
-      await assertSenderHasLostNothing(context, request);
+      await assertIsNotAgainstAdmins(context, request, link);
       await assertIsNotFounderAnew(context, request);
-      await assertNobodyHasLostSuchRole(context, link);
       await assertLinkIsNotFlooded(context, request);
     };
-    await approveRequest(context, request, { judge, writtenAt: timeByLink(Date.now()) });
+    await approveRequest(context, request, { judge, isByOpenLink: true });
   } catch (error) {
     const note = toNote(errorMessage(error));
     await rows.change(request, { mode: 'approve', note }, UNASKED);
@@ -293,33 +278,24 @@ export async function approveIfOpen(
   return HANDLED;
 }
 
-/** They still have the link, and can ask under another name. */
-async function assertNobodyHasLostSuchRole(
+/** An open link decides on nobody, and whoever was removed has it still. So this goes by what the device has heard. */
+async function assertIsNotAgainstAdmins(
   { userContext }: InviteContext,
+  { counterpart, groupId = '', role = GroupMemberRole.None }: Invite,
   link: Invite,
 ): Promise<void> {
-  const { groupId } = link;
-  if (!groupId || !userContext.groupIds().includes(groupId)) return;
-  const [lost] = await rolesLostSince(userContext.getDataContext(groupId), link);
-  if (!lost) return;
-  const event = lost.isRemoved ? 'removed' : 'given a lower role';
-  throw new Error(`A member was ${event} after this link was made, and may be asking again.`);
-}
-
-/** The link would give back to them what an Admin has taken away, whether or not that was before it was made. */
-async function assertSenderHasLostNothing(
-  { userContext }: InviteContext,
-  { groupId, counterpart, role = GroupMemberRole.None }: Invite,
-): Promise<void> {
-  if (!groupId || !counterpart || !userContext.groupIds().includes(groupId)) return;
+  if (!counterpart || !userContext.groupIds().includes(groupId)) return;
   const group = userContext.getDataContext(groupId);
+  const { userId } = counterpart;
   const held = await roleOf(userContext, groupId, counterpart);
-  if (!held && (await hasBeenRemoved(group, counterpart.userId))) {
-    throw new Error(WAS_HERE);
+  if (!held && (await hasBeenRemoved(group, userId))) throw new Error(WAS_HERE);
+  if (await wasSomebodyRemovedSince(group, link.createdAt)) {
+    throw new Error('A member was removed after this link was made, and may be asking again.');
   }
-  if (!held || held >= role) return;
-  if (!(await mayHaveBeenLowered(group, counterpart.userId, role))) return;
-  throw new Error('This member may have had such a role before, and been given a lower one.');
+  const { change } = decisionOf((await membershipOf(group, userId)) ?? {});
+  if (held && held < role && change > 0) {
+    throw new Error('An Admin has given this member a lower role.');
+  }
 }
 
 /** Anchors have confirmed the key, but not that the founder has lost the earlier one: a thief may have taken them over. */
@@ -405,7 +381,7 @@ async function isLaterThanHeld(
   if (row.payload?.fromPublicKey !== box.fromPublicKey) return true; // by the key that they have now
   // It may be sealed for a key that the user has lost since.
   const held = await readHeldApproval(context, row).catch(() => undefined);
-  return !held || timeOfApproval(message) > timeOfApproval(held);
+  return !held || (message.writtenAt ?? 0) > (held.writtenAt ?? 0);
 }
 
 async function holdDirectInvite(
@@ -421,7 +397,7 @@ async function holdDirectInvite(
   if (publicKey !== sender.publicKey) return DEFERRED;
   const hasRoom = (await isWelcome(personal, sender)) || (await hasRoomForStranger(context));
   if (!hasRoom) return DEFERRED;
-  const issuedAt = Math.min(timeSaid(membership) || Date.now(), Date.now());
+  const issuedAt = Math.min(message.writtenAt ?? Date.now(), Date.now());
   if (issuedAt + DIRECT_INVITE_LIFETIME_MS <= Date.now()) return HANDLED;
   await rows.add({
     inviteId: inviteIdOf.offered(nonce, sender),
@@ -466,11 +442,10 @@ async function takeAnswer(
   if (!row) return DEFERRED;
   const personal = userContext.userDataContext;
   // A yes may have been on its way while they replaced their key. A thief of the earlier one could do harm by a no.
-  const isYes = answer.kind === 'invite-accepted' && !isNoOfMember(answer);
+  const isYes = answer.kind === 'invite-accepted';
   const from = isYes ? await presentIdentityOf(personal, sender) : sender;
   if (!isNamedIn(row, from, received)) return HANDLED;
   if (answer.kind === 'invite-decline') return takeDecline(context, row, answer.reason);
-  if (isNoOfMember(answer)) return takeDecline(context, row);
   return takeAcceptance(context, row, answer);
 }
 
@@ -503,52 +478,30 @@ async function takeAcceptance(
   row: Invite,
   { byDeviceId }: InviteAccepted,
 ): Promise<Outcome> {
-  const { heard, userContext, rows } = context;
+  const { heard, localDevice, userContext, rows } = context;
   const { status, groupId, counterpart } = row;
-  const accept = (options: SaveOptions) =>
-    rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, options);
-  if (row.type === 'contact' && isUnanswered(row)) await accept(ASKED);
+  const accept = () => rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, ASKED);
+  if (row.type === 'contact' && isUnanswered(row)) await accept();
   if (!isDirectByUser(row) || !groupId || !counterpart) return HANDLED;
 
-  const isMember =
-    Boolean(await roleOf(userContext, groupId, counterpart)) ||
-    (await isToBeGivenBack(userContext, groupId, row));
-  const isOver = status === 'revoked' || status === 'expired' || status === 'declined';
-  let mayBeMember = isMember;
-  if (!isMember && !isOver) {
+  if (status === 'expired') await giveAgain(context, row);
+  if (await roleOf(userContext, groupId, counterpart)) {
+    await noteNamedDevice(userContext, { ...counterpart, deviceId: byDeviceId });
+    if (isUndecided(row)) await accept();
+    return HANDLED;
+  }
+  if (status === 'pending') {
     // A new device has the invite before it has the group.
     if (!(await heard.has([userContext.userId, groupId]))) return DEFERRED;
     // Others may have kept them, of which whoever has left the group or put it away hears nothing.
-    mayBeMember = !(await isInGroup(userContext, groupId));
-    const { userId } = counterpart;
-    if (!mayBeMember && (await mayRemovalFall(userContext.getDataContext(groupId), userId))) {
-      return DEFERRED;
+    if (!(await roleOf(userContext, groupId, localDevice))) {
+      await accept();
+      return HANDLED;
     }
+    await rows.resolve(row, 'revoked', {}, UNASKED);
   }
-  if (isMember) await noteNamedDevice(userContext, { ...counterpart, deviceId: byDeviceId });
-  // On another device, the user may have revoked it since, which stands. That it has run out there does not.
-  const writtenAt = row.createdAt.getTime() + 1000;
-  if (mayBeMember && isUndecided(row)) await accept({ writtenAt });
-  else if (status === 'pending') await rows.resolve(row, 'revoked', {}, UNASKED);
   // The membership went while the invite was on their screen: they must not think they have joined.
-  return mayBeMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
-}
-
-/**
- * Only time has ended the invite, or another Admin has taken back their own, and their device has yet to hear of what
- * others have given.
- */
-async function isToBeGivenBack(
-  userContext: UserContext,
-  groupId: string,
-  invite: Invite,
-): Promise<boolean> {
-  const { userId } = partiesOf(invite).counterpart;
-  const { member, history } = (await readMembership(userContext, groupId, userId)) ?? {};
-  if (!member || !history || !isEndOfInvite(member)) return false;
-  const hasRunOut =
-    invite.status === 'expired' && history.words.some((it) => isGrantOf(invite, it));
-  return hasRunOut || history.givenBeside() !== undefined;
+  return { reply: (await declineOf(context, row, REVOKED)).payload };
 }
 
 async function takeDecline(context: InviteContext, row: Invite, reason?: string): Promise<Outcome> {
@@ -557,26 +510,21 @@ async function takeDecline(context: InviteContext, row: Invite, reason?: string)
     // Also after our acceptance, which may have crossed it: the membership is gone either way.
     const hasStood = row.status === 'pending' || row.status === 'accepted';
     if (hasStood) await context.rows.resolve(row, 'revoked', { note }, ASKED);
-  } else if (isUndecided(row) || isTakenForAccepted(row)) {
-    if (row.mode === 'direct') await withdrawGrant(context, row, 'declined');
+  } else if (isUndecided(row)) {
+    if (row.mode === 'direct') await takeBack(context, row);
     await context.rows.resolve(row, 'declined', { note }, ASKED);
   }
   return HANDLED;
 }
 
 /** A request of ours. */
-export function isUnanswered(row: Invite): boolean {
+function isUnanswered(row: Invite): boolean {
   return !!row.recipientUserId && isUndecided(row);
 }
 
 /** Also once it has expired: the answer was given in time, and may have been long on its way. */
 function isUndecided({ status }: Invite): boolean {
   return status === 'pending' || status === 'expired';
-}
-
-/** By `tidyInvites`, for somebody who had not answered. Their own word, which may have been on its way, comes first. */
-function isTakenForAccepted(row: Invite): boolean {
-  return isDirectByUser(row) && row.status === 'accepted' && !hasAccepted(row);
 }
 
 function toNote(text: string): string {

@@ -1,6 +1,9 @@
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { membershipOf } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
+import { decisionOf } from '../../sdk/data/groups/signed-membership';
 import type { Invite } from '../../sdk/data/invites';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { authoritySeed } from '../../sdk/group-approval/approval-seed';
@@ -10,7 +13,7 @@ import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { type InviteContext, partiesOf } from './invite-context';
-import { admit, roleOf } from './membership';
+import { admit } from './membership';
 import { attempt } from './upkeep';
 
 /**
@@ -28,27 +31,24 @@ export async function renewInvites(context: InviteContext): Promise<void> {
 async function renewIfOutdated(context: InviteContext, inviteId: string): Promise<void> {
   const { userContext, rows } = context;
   const row = await rows.get(inviteId);
-  if (row?.status !== 'pending' || !row.payload || !row.groupId || row.role === undefined) return;
-  const { deliveryState, groupId, payload, role: offeredRole } = row;
+  if (row?.status !== 'pending' || !row.groupId || row.role === undefined) return;
+  const { groupId, payload, role } = row;
   const { counterpart, nonce: inviteNonce } = partiesOf(row);
-  if (!(await roleOf(userContext, groupId, counterpart))) return;
   const { roles } = await getGroupAuthority(userContext, groupId);
   const ownRole = roles.get(userContext.userId) ?? GroupMemberRole.None;
-  if (ownRole < Math.max(GroupMemberRole.Admin, offeredRole)) return;
+  if (ownRole < Math.max(GroupMemberRole.Admin, role)) return;
+  // Without a letter, the program had ended in between, perhaps before it gave the role.
+  const member = await membershipOf(userContext.getDataContext(groupId), counterpart.userId);
+  const isOut = !member || isOver(member);
+  if (isOut && (payload || decisionOf(member ?? {}).at > +row.createdAt)) return;
   const earlier = readOffer(context, row);
-  const isDue = earlier ? isOutdated(context, earlier) : isByKnownKey(context, payload);
-  if (!(await isDue)) return;
-
+  const isDue = earlier
+    ? await isOutdated(context, earlier)
+    : !payload || (await isByKnownKey(context, payload));
+  if (!isDue) return;
   const joiner = await confirmJoiner(userContext, groupId, counterpart);
-  const heldRole = await roleOf(userContext, groupId, counterpart);
-  if (!heldRole) return;
-  const role = Math.min(heldRole, offeredRole) as GroupMemberRole;
-  // It may have been answered on another device, and the person's role been changed or taken away since.
-  const terms = { groupId, role, joiner, inviteNonce, earlier };
-  const renewed = await admit(context, { ...terms, ...UNASKED });
-  // They have the earlier one, and are to hear if it is revoked before this one has gone.
-  const letterNonces = row.letterNonces ?? (deliveryState === 'sent' ? [payload.nonce] : undefined);
-  await rows.change(row, { ...renewed, letterNonces }, UNASKED);
+  const renewed = await admit(context, { groupId, role, joiner, inviteNonce, earlier });
+  await rows.change(row, renewed, UNASKED);
 }
 
 /** The invite as the person has it. Its sender can open it too, as a box has one key for both sides. */

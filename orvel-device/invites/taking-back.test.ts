@@ -4,7 +4,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { readGroupSecretKey, saveGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import type { Invite } from '../../sdk/data/invites';
-import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import { Users } from '../../sdk/data/users/users';
 import type { OrvelInvite } from '../../sdk/invites/shapes';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { ASKED } from '../../sdk/orm/unasked';
@@ -28,10 +28,7 @@ import { approveRequest, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { issueGroupLink, revoke } from './issuing';
-import { ownRemovalOf } from './known-membership';
 import { applyMessage } from './receiving';
-import { findStrandedGrant } from './taking-back';
-import { findUnheardDecision } from './unheard-decisions';
 import { tidyInvites } from './upkeep';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
@@ -48,8 +45,6 @@ interface Leader {
 /** Ann, who has three devices, and Bob lead a group. They may invite Dan. Each step takes an hour. */
 class Leaders {
   readonly dan = newIdentity('Dan');
-  /** Her other devices have yet to hear from Ann's first one. */
-  isFirstOff = false;
   readonly #eve = newIdentity('Eve');
   readonly #setTime: (time: number) => void;
   #time = Date.now();
@@ -86,7 +81,7 @@ class Leaders {
       await converge(this.#leaders.ann.personal, personal);
       const store = await openGroupStore(device, group.dataContextId);
       await store.pullFrom(a);
-      const context = inviteContextOf(device, { has: async () => !this.isFirstOff });
+      const context = inviteContextOf(device);
       return { context, store, personal };
     };
     for (const name of ['laptop', 'phone'] as const) {
@@ -128,42 +123,9 @@ class Leaders {
     return Object.values(this.#leaders).map(({ store }) => store.sync.store.log.latestAppliedAt());
   }
 
-  async unheardAt(name: Name) {
-    const { store } = this.#leaders[name]!;
-    const { groupMemberId } = this.#grant(store, None);
-    return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
-  }
-
-  async strandedAt(name: Name) {
-    const { context, store } = this.#leaders[name]!;
-    const { dataContextId } = store.dataContext;
-    return (await findStrandedGrant(context, dataContextId, this.dan.userId))?.member.role;
-  }
-
   async statusOf(name: Name) {
     const { inviteId } = this.#invites.get(name)!;
     return (await this.#leaders[name]!.context.rows.get(inviteId))?.status;
-  }
-
-  /** Only Ann's laptop hears in time that Bob has let Dan in. Bob may be back under a new key before she does. */
-  async removeBobUnheard({ isBack }: { isBack: boolean }): Promise<void> {
-    const { ann, bob, laptop } = this.#leaders;
-    await this.#decide('bob', 'invites', Reader);
-    await this.#answer('accepts', 'bob', 'bob');
-    await laptop!.store.pullFrom(bob!.store);
-    this.#pass(HOUR_MS);
-    const members = this.#members(ann.store);
-    const { userId } = bob!.context.userContext;
-    const { signature: _, ...grant } = (await members.findOne({ userId }))!;
-    await members.delete(grant.groupMemberId);
-    this.#pass(HOUR_MS);
-    if (isBack) {
-      // He has yet to bring the profile that he signs himself.
-      const { signature: _byBob, ...user } = newIdentity('Bob', userId).user;
-      await members.signAndSave({ ...grant, publicKey: user.publicKey });
-      await writeResolvedUserKey(ann.store.dataContext, user);
-    }
-    await ann.store.pullFrom(laptop!.store);
   }
 
   /** By somebody whom Bob has made a Writer again, and dated just after Bob's invite. */
@@ -238,8 +200,7 @@ class Leaders {
       delete this.#leaders[name];
     } else if (what === 'waits') {
       this.#pass((role || 8) * DAY_MS);
-      const member = { userId: newid(), deviceId: newid(), publicKey: 'member' };
-      noteReading(store.sync.store, member, 0); // who knows nothing new
+      noteReading(store.sync.store, { publicKey: 'member' }, 0); // who knows nothing new
       await store.sync.settle();
       await tidyInvites(context);
     }
@@ -267,14 +228,11 @@ class Leaders {
     const groupId = members.groupId!;
     const grant = { groupId, userId, publicKey: keys.publicKey, role };
     const groupMemberId = deterministicGroupMemberId(groupId, userId);
-    const removedAt = await ownRemovalOf(context.userContext, groupId, userId);
-    const { signedAt = 0 } = await members.signAndSave({ ...grant, groupMemberId });
     const nonce = newInviteNonce();
+    await members.signAndSave({ ...grant, groupMemberId }, { invite: { id: nonce } });
     return context.rows.add({
       ...{ inviteId: inviteIdOf.issued(nonce), nonce, groupId, role, epoch: 0 },
       ...{ direction: 'out', type: 'group', mode: 'direct', counterpart: senderOf(this.dan) },
-      removedAt,
-      createdAt: new Date(signedAt),
       expiresAt: new Date(Date.now() + 7 * DAY_MS),
     });
   }
@@ -362,7 +320,7 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 40, dan accepts bob, bob gives 20, ann invites 40, ann revokes, ann opens 40',
       Reader,
     ],
-    ['ann opens 40, laptop opens 20', Writer],
+    ['ann opens 40, laptop opens 20', Reader],
     ['ann opens 40, ann removes, ann gives 20, laptop invites 40, laptop revokes', Reader],
     [
       'bob invites 40, dan accepts bob, meet ann+bob, ann removes, ann gives 20, laptop invites 40, dan declines laptop',
@@ -394,15 +352,7 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 40, dan accepts bob, ann invites 20, dan declines ann, meet, ann lowers 20',
       Writer,
     ],
-    ['bob invites 40, dan accepts bob, ann invites 40, meet, ann lowers 20, ann revokes', Writer],
     ['bob opens 40, ann invites 20, dan declines ann, meet, ann lowers 20', Writer],
-    // Nobody hears the answer to the invite of somebody who is no Admin any more.
-    [
-      'bob invites 40, ann invites 20, meet, dan declines ann, meet, ann lowers 20, ann waits 61',
-      None,
-    ],
-    ['bob invites 20, meet, ann lowers 20, ann waits 59', Reader],
-    ['bob invites 20, meet, ann lowers 20, ann waits 61', None],
     ['bob invites 20, dan accepts bob, meet, ann lowers 20, ann waits 61', Reader],
     // Each has invited him, not knowing of the other's invite.
     ['ann invites 40, bob invites 20, dan accepts ann, bob revokes', Writer],
@@ -422,14 +372,12 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ['bob invites 20, meet, ann gives 40, bob revokes', None],
     ['bob invites 20, meet, ann gives 40, meet, bob revokes', None],
     ['bob invites 20, meet, ann gives 60, dan declines bob', None],
-    ['ann invites 20, bob invites 20, meet, ann gives 40, dan accepts ann, bob revokes', Writer],
+    ['ann invites 20, bob invites 20, meet, ann gives 40, dan accepts ann, bob revokes', Reader],
     // A removal ends both.
     ['ann invites 40, bob invites 20, meet, ann removes, dan declines bob', None],
     ['ann invites 40, meet, ann removes, bob invites 20, dan declines bob', None],
-    // Two devices of Ann have invited him, or only one has heard his answer.
+    // Two devices of Ann have invited him.
     ['ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop', Reader],
-    ['ann invites 20, laptop invites 40, meet ann+laptop, dan accepts laptop, ann waits', Writer],
-    ['ann invites 20, meet ann+laptop, dan accepts ann laptop, ann waits', Reader],
     // So has Bob, in vain, before he heard of either.
     [
       'ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop, bob invites 40, dan declines bob',
@@ -464,7 +412,7 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 20, dan declines bob, meet, ann invites 40, ann opens 20, dan declines ann',
       Reader,
     ],
-    ['ann invites 20, ann opens 20, meet ann+bob, bob gives 40, dan declines ann', Writer],
+    ['ann invites 20, ann opens 20, meet ann+bob, bob gives 40, dan declines ann', Reader],
     ['ann invites 20, meet ann+laptop, ann opens 20, dan accepts ann, laptop revokes ann', Reader],
     ['ann links 20, ann invites 40, ann gives 60, dan declines ann, dan asks ann', Reader],
     // The laptop has heard of his yes, and neither of the role that he has by it nor of a removal since.
@@ -513,33 +461,22 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, laptop revokes',
       Writer,
     ],
-    // He has said yes to a device that had yet to hear that the invite was revoked, or that it had run out.
+    // He has said yes to a device that had yet to hear that the invite was revoked.
     ['ann invites 40, meet ann+laptop, laptop revokes ann, dan accepts ann', None],
-    ['ann invites 40, meet ann+laptop, laptop waits, dan accepts ann', Writer],
     // Or to one that hears of the end by way of Bob, before it hears that she has revoked the invite.
     [
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop revokes ann, meet laptop+bob, meet ann+bob',
       None,
     ],
-    // Or to the one on which it had, unless she has revoked it since. The first answer decides.
+    // Or to one on which it had run out, unless she has revoked it since. The first answer decides.
     ['ann invites 40, ann waits, dan accepts ann, dan declines ann', Writer],
     ['ann invites 40, ann waits, ann revokes, dan accepts ann', None],
     [
       'ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, laptop invites 60, meet ann+laptop, laptop waits, dan declines laptop',
       Reader,
     ],
-    // He has not answered at all, and was in the group before he was removed, or by another invite.
-    ['ann invites 20, dan accepts ann, ann removes, ann invites 40, ann waits', None],
+    // He has not answered at all, and was in the group by another invite.
     ['ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, laptop waits', Reader],
-    [
-      'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, laptop waits, dan accepts laptop',
-      Admin,
-    ],
-    // He has come back by Bob's invite, of which she had yet to hear.
-    [
-      'ann invites 20, dan accepts ann, ann removes, meet, bob invites 40, dan accepts bob, ann invites 20, ann waits',
-      Writer,
-    ],
     // She never hears that the laptop had changed the role before it took that back, and the invite's row is gone since.
     [
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop gives 60, laptop revokes ann, laptop waits, laptop waits, laptop waits, laptop waits, laptop waits',
@@ -570,10 +507,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 40, meet ann+laptop, ann revokes, dan accepts ann, laptop appoints 60, laptop gives 60',
       None,
     ],
-    // He has only declined it, and the laptop had heard of Bob's role.
+    // The laptop has raised what he had by the invite that he has declined.
     [
       'bob invites 20, dan accepts bob, ann invites 60, meet ann+laptop, dan declines ann, meet laptop+bob, laptop gives 40',
-      Writer,
+      Reader,
     ],
     // Two devices of Ann have invited him after a removal of which both, or all but her phone, had heard.
     [
@@ -664,11 +601,6 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 20, dan accepts ann, meet, laptop removes, meet laptop+bob, bob invites 20, dan accepts bob, meet ann+bob, ann removes, laptop invites 40, dan declines laptop, meet laptop+bob',
       None,
     ],
-    // He has come by Bob's invite, and not by that of hers which had run out.
-    [
-      'ann invites 20, bob waits, bob waits, bob waits, bob waits, bob waits, bob waits, bob invites 20, bob revokes, dan accepts bob, meet laptop+bob, laptop invites 60, dan declines laptop',
-      None,
-    ],
     // Eve has removed him, and had yet to hear that she was no Admin any more. So he has never been out.
     [
       'ann appoints 60, ann admits 40, meet, bob appoints 20, eve removes, ann invites 40, meet, dan declines ann',
@@ -714,7 +646,7 @@ test('whoever has come by one device stays when an invite of another was in vain
     [`ann opens 20, ${hasInvitedToo}, laptop revokes`, Reader, Reader],
     [`ann admits 20, ${hasInvitedToo}, dan declines laptop`, Reader, Reader],
     // Only her first device knows what was said of him since.
-    [`${isMember}, ann gives 40, ${hasInvitedToo}, laptop revokes`, Reader, Writer],
+    [`${isMember}, ann gives 40, ${hasInvitedToo}, laptop revokes`, Writer, Writer],
     [`${isMember}, meet ann+bob, bob gives 40, ${hasInvitedToo}, laptop revokes`, Reader, Writer],
     [
       `${isMember}, bob invites 40, dan accepts bob, ${hasInvitedToo}, laptop revokes`,
@@ -735,30 +667,6 @@ test('whoever has come by one device stays when an invite of another was in vain
   }
 });
 
-test('whoever declines an invite while they are a member by another device of the user stays in until that is heard', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  for (const [steps, role] of [
-    ['ann invites 40, dan accepts ann, laptop invites 20', Writer],
-    ['laptop invites 20', None],
-  ] as const) {
-    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-    await leaders.found(steps);
-    leaders.isFirstOff = true;
-    await leaders.act(`${steps}, dan comes laptop, dan declines laptop, meet laptop`);
-    assert.equal(await leaders.roleAt('laptop'), Reader, steps);
-    await leaders.act('laptop gives 40, meet laptop');
-    assert.equal(await leaders.roleAt('laptop'), Writer, steps);
-    leaders.isFirstOff = false;
-    assert.deepEqual(new Set(await leaders.play('meet')), new Set([role]), steps);
-  }
-  // The laptop alone knows by what he had come, and lets him in again.
-  const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-  const steps = 'laptop invites 60, dan comes laptop, ann invites 20, dan declines ann';
-  await leaders.found(steps);
-  leaders.isFirstOff = true;
-  assert.deepEqual(new Set(await leaders.play(steps)), new Set([Admin]));
-});
-
 test('whoever was refused last is out, and keeps what they were given beside that request', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const isBack = 'ann invites 20, dan accepts ann, ann removes, ann gives 60';
@@ -774,11 +682,6 @@ test('whoever was refused last is out, and keeps what they were given beside tha
     ['laptop invites 20, dan accepts laptop, ann approves, laptop denies', Reader],
     ['laptop opens 20, ann approves, laptop denies', Reader],
     // It has only raised the role that he had.
-    ['bob invites 20, dan accepts bob, meet, ann approves, laptop denies', Reader],
-    ['ann invites 20, dan accepts ann, meet, ann approves, laptop denies', Reader],
-    ['ann invites 20, dan accepts ann, ann approves, laptop denies', Reader],
-    ['laptop invites 20, dan accepts laptop, meet, ann approves, laptop denies', Reader],
-    ['ann invites 20, dan accepts ann, meet, ann approves, laptop revokes the link', Reader],
     [
       'ann invites 20, dan accepts ann, meet, ann approves, meet ann+bob, bob gives 60, laptop denies',
       Admin,
@@ -810,7 +713,7 @@ test('no former Admin can make the end of an invite take along what others have 
   for (const [before, after, role] of [
     ['bob invites 20, dan accepts bob, meet, ann invites 40, dan declines ann', 'meet', Reader],
     // Ann's change must not say that he had been removed.
-    ['bob invites 60, dan accepts bob', 'laptop invites 20, ann gives 40, laptop waits', Admin],
+    ['bob invites 60, dan accepts bob', 'laptop invites 20, ann gives 40, laptop waits', Writer],
   ] as const) {
     const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
     await leaders.found(after);
@@ -836,62 +739,6 @@ test('two devices that know of different roles do not go on for ever to say what
     const before = leaders.latestWrites();
     await leaders.meet();
     assert.deepEqual(leaders.latestWrites(), before, steps);
-  }
-});
-
-test('whoever has declined one of two invites is not told of as back after a removal', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  for (const [steps, outcome] of [
-    ['ann invites 40, bob invites 20, meet, dan declines ann, dan accepts bob', undefined],
-    ['bob invites 20, dan accepts bob, meet, ann removes, bob invites 20', 'back'],
-    // Bob had heard of it.
-    ['bob invites 20, dan accepts bob, meet, ann removes, meet, bob invites 20', undefined],
-  ] as const) {
-    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-    await leaders.found(steps);
-    await leaders.play(steps);
-    assert.equal(await leaders.unheardAt('ann'), outcome, steps);
-  }
-});
-
-test('whoever gives a role to somebody whom another Admin had removed is told that they are out', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const isMember = 'bob invites 20, dan accepts bob, meet';
-  for (const [steps, outcome] of [
-    [`${isMember}, bob removes, ann gives 40`, 'removed'],
-    [`${isMember}, bob removes, ann gives 60`, 'removed'],
-    ['ann invites 20, dan accepts ann, meet, bob removes, ann gives 60', 'removed'],
-    // Her own device has signed the removal again, for he was an Admin by a date after it.
-    [`${isMember}, bob removes, ann appoints 60, ann gives 60`, 'removed'],
-    [`${isMember}, laptop removes, ann gives 40`, undefined],
-    // What is left once he has declined her invite is no role that she has given.
-    [
-      'bob invites 20, dan accepts bob, ann invites 40, meet ann+bob, bob removes, dan declines ann',
-      undefined,
-    ],
-    // Her link has decided nothing, and she is asked about whoever comes by it.
-    ['bob invites 20, dan accepts bob, bob removes, ann opens 40', undefined],
-    [`${isMember}, ann gives 60, bob removes`, undefined],
-    [`${isMember}, ann gives 40, meet, bob removes`, undefined],
-    [`${isMember}, bob removes, ann gives 40, ann removes`, undefined],
-    [`${isMember}, bob removes, ann gives 40, meet, ann invites 20, meet, bob removes`, undefined],
-    [`${isMember}, bob removes, meet, ann invites 20, dan declines ann`, undefined],
-  ] as const) {
-    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-    await leaders.found(steps);
-    assert.deepEqual(new Set(await leaders.play(steps)), new Set([None]), steps);
-    assert.equal(await leaders.unheardAt('ann'), outcome, steps);
-    assert.equal(await leaders.unheardAt('bob'), undefined, steps);
-  }
-});
-
-test('whoever removes an Admin is told who is out with them, also once that Admin is back under another key', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  for (const isBack of [false, true]) {
-    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-    await leaders.found('laptop');
-    await leaders.removeBobUnheard({ isBack });
-    assert.equal(await leaders.unheardAt('ann'), 'out', `is back: ${isBack}`);
   }
 });
 
@@ -928,20 +775,5 @@ test('an invite is accepted also just after another Admin has taken theirs back'
     const steps = `ann invites 40, bob invites 60, bob ${bobs}, hear, dan accepts ann`;
     assert.deepEqual(await leaders.play(steps), [role, role], steps);
     assert.equal(await leaders.statusOf('ann'), status, steps);
-  }
-});
-
-test('a grant without an invite is told from that of a member who has accepted one', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  for (const [steps, role] of [
-    ['ann invites 20, dan accepts ann, ann removes, ann invites 40, dan accepts ann', undefined],
-    ['ann invites 20, dan accepts ann, ann removes, ann gives 40', Writer],
-    // His yes came after a removal of which she had yet to hear.
-    ['ann invites 20, meet, bob removes, dan accepts ann, meet, ann gives 40', Writer],
-  ] as const) {
-    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-    await leaders.found();
-    await leaders.play(steps);
-    assert.equal(await leaders.strandedAt('ann'), role, steps);
   }
 });

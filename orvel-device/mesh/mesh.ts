@@ -22,7 +22,7 @@ export class Mesh {
 
   /** Make it before the manager is given its first connection. */
   constructor(
-    { connectionManager: manager, networkManager }: Network,
+    { connectionManager: manager }: Pick<Network, 'connectionManager'>,
     files: FileService,
     rules: SyncRules,
   ) {
@@ -41,14 +41,12 @@ export class Mesh {
     });
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
-      reachAdmins: (groupId) => this.heard.reachAdmins(groupId),
       isPartner: (storeId, deviceId) =>
         elections.isPartner(storeId, deviceId) || isShownByTwo(manager, deviceId),
     });
     this.elections = elections;
     this.syncEngine = syncEngine;
-    const dialSharers = networkManager.dialSharers.bind(networkManager);
-    this.heard = new HeardStores({ connections: manager, syncEngine, dialSharers });
+    this.heard = new HeardStores({ connections: manager, syncEngine });
     const onPeerStores = manager.setPeerStores.bind(manager);
     this.#services = { userContext, syncEngine, files, elections, onPeerStores };
     this.#stops = [

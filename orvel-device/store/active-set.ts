@@ -1,7 +1,8 @@
 import { getPublicKeyFromObjectSignature } from '../../sdk/crypto/signatures';
-import type { GroupMember } from '../../sdk/data/groups/members';
-import { rightToSay } from '../../sdk/data/groups/signed-membership';
+import type { GroupMember } from '../../sdk/data/groups/signed-membership';
+import { thingOf } from '../../sdk/data/groups/words';
 import type { Row } from '../../sdk/orm/types';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import {
   type Change,
@@ -32,17 +33,15 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
   return whole ? latest.filter((change) => compareChanges(change, whole) >= 0) : latest;
 }
 
-/** Whose word a version of a ranked row is, and with what right. Their next takes its place only if it needs the same. */
+/** Whose word a version of a ranked row is, on what and with what right. Their next takes its place only if it has the same. */
 export function voiceOf(row: Row = {}): string {
-  const right = rightToSay({
-    role: Number(row.role ?? row.publicRole),
-    signedAt: Number(row.signedAt),
-  });
-  // A Writer may add a dev version, and an app without a selected version.
+  const signer = getPublicKeyFromObjectSignature(row);
+  if ('groupMemberId' in row) return `${signer} ${thingOf(row as GroupMember)}`;
+  // A Writer may add a dev version, and an app without a selected version, and only an Owner open a group that far.
+  const isOwners = Number(row.publicRole) > GroupMemberRole.Admin;
   const isRelease = row.versionTag !== 'dev';
   const selectsVersion = Boolean(row.activePackageVersionId);
-  const signer = getPublicKeyFromObjectSignature(row);
-  return [signer, right, isRelease, selectsVersion].join(' ');
+  return [signer, isOwners, isRelease, selectsVersion].join(' ');
 }
 
 /** Of a ranked row: as it was written, or a membership as it was read from that. */

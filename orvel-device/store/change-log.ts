@@ -1,9 +1,7 @@
 import { ChangeTrackingTable } from '../../sdk/data/changes/change-tracking-table';
 import { TABLE_NAMES_SQL } from '../../sdk/data/changes/count-changes';
-import { timeSaid } from '../../sdk/data/signing/signed-after';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 import { groupBy } from '../../sdk/util/group-by';
-import { idTime } from '../../sdk/util/ids';
 import type { Change } from './change';
 import { SIGNED_TABLES, VARIABLES_TABLE } from './table-kinds';
 
@@ -63,9 +61,6 @@ const APPEND_BATCH = appendSql(APPENDS_AT_ONCE);
  */
 const signatureSql = (change: string) =>
   `substr(replace(replace(${change}.value ->> '$.signature', '+', '-'), '/', '_'), 1, 129)`;
-
-/** What somebody signs now is in the log by then. */
-const LOGGED_WITHIN_MS = 1000;
 
 /** The change records as tracking and synchronisation use them: at once, and with values as text. */
 export class ChangeLog {
@@ -185,20 +180,11 @@ export class ChangeLog {
 
   /** When this store first took that signed row. Anybody could hand it in again later, as another change. */
   signedRowCameAt(changeId: string): number {
-    return this.#firstOfSignedRow<number>('appliedAt', changeId) ?? 0;
-  }
-
-  /** When the row was signed, whatever date it bears. That shows only by the id under which it came first. */
-  rowWasSignedAt(changeId: string): number {
-    return idTime(this.#firstOfSignedRow<string>('changeId', changeId) ?? changeId);
-  }
-
-  /**
-   * As is another role, which bears the date of the grant that it changes. Whoever it lowers may hand it in as if it had been
-   * signed then. So this goes by the latest id under which it came, which stays active.
-   */
-  wasSignedLaterThanDated({ changeId, signedAt }: { changeId: string; signedAt: number }): boolean {
-    return idTime(changeId) - timeSaid({ signedAt }) > LOGGED_WITHIN_MS;
+    const sql = `SELECT min(earlier.appliedAt) AS first
+      FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
+      WHERE change.changeId = ?
+        AND ${signatureSql('earlier')} = ${signatureSql('change')}`;
+    return this.#db.getSync<{ first: number | null }>(sql, [changeId])?.first ?? 0;
   }
 
   tableNames(): string[] {
@@ -232,15 +218,6 @@ export class ChangeLog {
       after = page.at(-1)!.changeId;
       yield page.map(({ recordId }) => recordId);
     }
-  }
-
-  /** Of all changes that have brought the same signed row. */
-  #firstOfSignedRow<Value>(column: 'appliedAt' | 'changeId', changeId: string): Value | null {
-    const sql = `SELECT min(earlier.${column}) AS first
-      FROM ChangeTrackingV2 AS change JOIN ChangeTrackingV2 AS earlier USING (tableName, recordId)
-      WHERE change.changeId = ?
-        AND ${signatureSql('earlier')} = ${signatureSql('change')}`;
-    return this.#db.getSync<{ first: Value | null }>(sql, [changeId])?.first ?? null;
   }
 
   #writeBatch(): void {

@@ -1,7 +1,5 @@
 import { WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
 import { retainDeviceReachability } from '../../sdk/data/devices/devices';
-import type { GroupMember } from '../../sdk/data/groups/members';
-import { isReplacedByLink } from '../../sdk/data/groups/membership';
 import { fieldValue } from '../../sdk/orm/field-value';
 import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import { valueToText } from '../../sdk/orm/sql/values';
@@ -58,8 +56,7 @@ export function saveRecord(
   }
   const dictated = dictatedTime(rows, row, rows.store.groupId !== undefined);
   // Where roles decide which version stands, the later one may count for nothing.
-  const isInVain =
-    rows.isRanked && (stored ? isReplacedByLink(stored as GroupMember, row) : latest?.op === 'set');
+  const isInVain = rows.isRanked && !stored && latest?.op === 'set';
   if (dictated !== undefined && latest && dictated < latest.createdAt && !isInVain) {
     // Every other device would keep the later version, so this one does too.
     if (stored) return stored;

@@ -22,17 +22,10 @@ import type { RecordState, TrackedRows } from './tracked-rows';
 /** Every Writer can add to them without end. What others have signed last is still active then. */
 const MAX_VERSIONS = 100;
 
-const WHOLE_ROWS = `FROM ChangeTrackingV2
-  WHERE tableName = ? AND recordId IN (SELECT value FROM json_each(?)) AND op = 'set' AND path = '/'
-    AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL`;
-const PAST = `SELECT value ${WHOLE_ROWS}
+const PAST = `SELECT value FROM ChangeTrackingV2
+  WHERE tableName = ? AND recordId = ? AND op = 'set' AND path = '/'
+    AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL
   ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
-// Of each key in turn, or whoever signs a hundred others would push out the one that matters.
-const FIRST_OF_EACH_KEY = `SELECT value FROM (
-    SELECT value, appliedAt, namedKey, row_number() OVER (PARTITION BY namedKey ORDER BY appliedAt) AS place
-    FROM (SELECT value, appliedAt, value ->> '$.publicKey' AS namedKey ${WHOLE_ROWS} AND json_valid(value))
-    ORDER BY namedKey IN (SELECT value FROM json_each(?)) DESC, place, appliedAt LIMIT ${MAX_VERSIONS}
-  ) ORDER BY appliedAt`;
 
 /** The top of a synchronised table's chain: each write commits together with its change records. */
 export class TrackedDataSource implements DataSource {
@@ -67,12 +60,13 @@ export class TrackedDataSource implements DataSource {
    * Those that this store has taken, also after a delete. First come the latest of each signer, and of these as of the
    * others the newest. The history of removed packages stays for it.
    */
-  getPastVersions(recordId: string): Promise<Row[]> {
-    return this.#readWholeRows(PAST, [recordId]);
-  }
-
-  getFirstVersions(recordIds: readonly string[], publicKeys: readonly string[]): Promise<Row[]> {
-    return this.#readWholeRows(FIRST_OF_EACH_KEY, recordIds, publicKeys);
+  async getPastVersions(recordId: string): Promise<Row[]> {
+    await this.rows.open();
+    const changes = await this.rows.store.db.all<{ value: string }>(PAST, [
+      this.tableName,
+      recordId,
+    ]);
+    return changes.map(({ value }) => textToValue(value) as Row);
   }
 
   async getLatestVersions(): Promise<Row[]> {
@@ -84,12 +78,12 @@ export class TrackedDataSource implements DataSource {
     });
   }
 
-  /** Adds what one of them would have said before the version that stands. */
-  addEarlierVersion(row: Row): Promise<void> {
-    const signedAt = Number(row.signedAt);
-    return this.#writeTo(row, (commit, record) =>
-      recordWholeRow(commit, record, row, signedAt, {}),
-    );
+  /** Adds what one of them has said where the word of another stands. */
+  addVersion(version: Row, standing: Row): Promise<void> {
+    return this.#writeTo(version, (commit, record) => {
+      recordWholeRow(commit, record, version, Number(version.signedAt), {});
+      if (record.stored?.signature !== standing.signature) commit.writeFoldedRow(record, standing);
+    });
   }
 
   get(id: string): Promise<Row | undefined> {
@@ -169,13 +163,6 @@ export class TrackedDataSource implements DataSource {
   async #openToWrite(): Promise<void> {
     if (isForWritersOnly(this)) await this.rows.store.assertMayWrite(this.tableName);
     await this.rows.open();
-  }
-
-  async #readWholeRows(sql: string, ...lists: (readonly string[])[]): Promise<Row[]> {
-    await this.rows.open();
-    const params = [this.tableName, ...lists.map((list) => JSON.stringify(list))];
-    const changes = await this.rows.store.db.all<{ value: string }>(sql, params);
-    return changes.map(({ value }) => textToValue(value) as Row);
   }
 
   #delete(commit: Commit, recordId: string, options?: DeleteOptions): void {

@@ -349,26 +349,6 @@ test('whoever is made an Admin again removes nobody by what they had said while 
   }
 });
 
-test('whoever makes somebody an Admin again brings back nobody whom others have removed', async () => {
-  const { bob, a, b, group } = await groupOf(Admin);
-  const [carol, dan] = [await openPerson('Carol'), newIdentity('Dan')];
-  const c = await openStore(carol, await joinGroup(group, carol, Admin));
-  const grant = await addMember(group, dan, Writer);
-  await converge(a, b, c);
-  await addMember(group, bob, Reader);
-  for (const { dataContext } of [c, b]) {
-    await GroupMembers(dataContext).delete(grant, ASKED);
-    await delay(5);
-  }
-  await converge(a, b);
-  await addMember(group, bob, Admin);
-  assert.equal(await getUserAccessLevel(group, dan.userId), Writer);
-  await converge(a, b, c);
-  for (const { dataContext } of [a, b, c]) {
-    assert.equal(await getUserAccessLevel(dataContext, dan.userId), None);
-  }
-});
-
 test('nobody makes an Admin again of whoever had removed them, and so loses their own role', async () => {
   const { bob, a, b, group } = await groupOf(Writer);
   const carol = await openPerson('Carol');
@@ -425,25 +405,6 @@ test('a removed Admin does not stay under the name of a member whose role they h
   await a.sync.settle();
   assert.equal(await getUserAccessLevel(group, dan.userId, publicKey), None);
   assert.equal(await getUserAccessLevel(group, dan.userId, dan.keys.publicKey), Writer);
-});
-
-test('the role that an Admin gives a member counts on all devices, though another has put that member under their key', async () => {
-  const { ann, bob, a, b, group } = await groupOf(Admin);
-  const [dan, mo] = [newIdentity('Dan'), newIdentity('Mo')];
-  const { signedAt = 0 } = await addMember(group, dan, Writer);
-  await addMember(group, mo, Admin);
-  await converge(a, b);
-  const grant = { publicKey: bob.keys.publicKey, signedAt: signedAt + 2000 };
-  const word = signedMembership(group.dataContextId, mo, dan, Writer, grant);
-  await b.receive([membershipChange(word)], ann.user);
-  const atBob = GroupMembers(b.dataContext);
-  const row = (await atBob.findOne({ userId: dan.userId }))!;
-  await withSecretsOf(bob, () => atBob.signAndSave({ ...row, role: Reader }, ASKED));
-  await converge(a, b);
-  for (const { dataContext } of [a, b]) {
-    const level = await getUserAccessLevel(dataContext, dan.userId, dan.keys.publicKey);
-    assert.equal(level, AccessLevel.Reader);
-  }
 });
 
 test("whoever ends what an Admin has approved ends nothing of those whose keys that Admin's guests show", async () => {
@@ -570,28 +531,6 @@ test('what a removed Admin had opened stays closed when another goes who had ope
   assert.equal((await Groups(group).get(groupId))?.publicRole, undefined);
 });
 
-test('whoever keeps those whom an Admin had let in keeps also somebody whom another had removed in vain', async () => {
-  const { bob, a, b, group } = await groupOf(Admin);
-  const { dataContextId: groupId } = group;
-  const [cat, mo, dan] = [newIdentity('Cat'), newIdentity('Mo'), newIdentity('Dan')];
-  await addMember(group, cat, Admin);
-  await delay(5); // Cat has led for longer
-  await addMember(group, mo, Admin);
-  await converge(a, b);
-  await addMember(b.dataContext, dan, Writer);
-  await converge(a, b);
-  const now = Date.now();
-  const removalBy = (signer: Identity, member: Identity, signedAt: number) =>
-    membershipChange(signedMembership(groupId, signer, member, None, { deleted: true, signedAt }));
-  await a.receive([removalBy(mo, dan, now + 2)], mo.user);
-  const members = GroupMembers(group);
-  assert.equal(await members.roleOf(dan.userId), None);
-  await members.signAndSave({ ...(await members.findOne({ userId: bob.userId }))!, role: Writer });
-  await a.receive([removalBy(cat, mo, now + 1)], cat.user);
-  await a.sync.settle();
-  assert.equal(await members.roleOf(dan.userId), Writer);
-});
-
 test('a member cannot promote himself, nor pass an old grant off as new', async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const oldGrant = await GroupMembers(group).findOne({ userId: bob.userId });
@@ -610,7 +549,7 @@ test('a member cannot promote himself, nor pass an old grant off as new', async 
   await a.receive(forged, { userId: bob.userId, publicKey: bob.keys.publicKey });
   assert.deepEqual(
     [await getUserAccessLevel(group, bob.userId), a.changes('held').length],
-    [Writer, 3],
+    [Writer, 2],
   );
 
   const [entry] = await a.sync.recovery.list();

@@ -18,13 +18,9 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
-import { takeBackCarriedKeys } from './apply/carried-keys';
-import { takeBackCarriedOpening } from './apply/carried-opening';
 import { noteReading } from './apply/heard-since';
-import { keepRowsOfLeavers } from './apply/leavers-rows';
+import { signForLeavers } from './apply/leavers';
 import { nextKeysIn } from './apply/next-keys';
-import { renewRemovals } from './apply/renewed-removals';
-import { maySignAgain } from './apply/renewer';
 import { Retries } from './apply/retries';
 import {
   accessLevelOf,
@@ -63,15 +59,6 @@ import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;
 const HISTORY_INTERVAL_MS = 24 * 3_600_000;
-
-/** What the device of an Admin does once it has heard what others have decided. */
-const SIGNED_AGAIN = [
-  // First, as their farewells are signed again by the next.
-  ["signing again for a former Admin's change of the group", keepRowsOfLeavers],
-  ['signing a removal again', renewRemovals],
-  ['closing the group to strangers', takeBackCarriedOpening],
-  ["giving a member's role back to their own key", takeBackCarriedKeys],
-] as const;
 
 /** Everything about the synchronisation of one store but when it happens: that is the engine's. */
 export class StoreSync {
@@ -202,13 +189,9 @@ export class StoreSync {
     await this.#run('settle', async () => {
       this.#isSettleQueued = false;
       await this.#retries.run(pause);
-      for (const [step, signAgain] of SIGNED_AGAIN) {
-        try {
-          if (await maySignAgain(this.#context)) await signAgain(this.#context);
-        } catch (error) {
-          this.#report(step, error);
-        }
-      }
+      await signForLeavers(this.#context).catch((error) =>
+        this.#report('signing for whoever has left', error),
+      );
     });
   }
 

@@ -45,8 +45,6 @@ export interface SyncRules {
   isOwnKey(publicKey: string): boolean;
   /** By default the registered check, or the one that an owner-signed table's definition gives. */
   writeCheckFor(metaData: ITableMetaData): TableWriteCheck | undefined;
-  /** Looks for a way to their devices, for what only they can tell. */
-  reachAdmins?(groupId: string): void;
   /** The row with this user's signature over it. Without it no row is signed again. */
   resign?(row: Row, tableName: string): Row;
 }

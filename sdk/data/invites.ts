@@ -45,20 +45,6 @@ export const inviteSchema = z.object({
   expiresAt: z.date(),
   resolvedAt: z.date().optional().describe('When it stopped being pending'),
   note: z.string().max(500).optional().describe('Status text for the screens'),
-  grantedAt: z
-    .date()
-    .optional()
-    .describe(
-      'Of a request: the date of what approving it gave, which an open link dates long before',
-    ),
-  raise: z
-    .object({ from: z.nativeEnum(GroupMemberRole), signedAt: z.number() })
-    .optional()
-    .describe('Of a request: the role of a member that approving it has raised, and when'),
-  removedAt: z
-    .date()
-    .optional()
-    .describe('Of a direct invite: when the user had removed the person'),
   letterNonces: z
     .array(z.string())
     .optional()

@@ -12,8 +12,6 @@ export const MAX_SEED_ENTRIES = 20;
 /** Whoever sends an approval can name any device as anybody's, so those of others carry their owners' claims. */
 const seedDeviceSchema = deviceInfoSchema.extend({
   ownerSignature: z.string().optional(),
-  /** Of the approver's own device: see `timeOfApproval`. */
-  writtenAt: z.number().optional(),
 });
 export type SeedDevice = z.infer<typeof seedDeviceSchema>;
 
@@ -31,14 +29,7 @@ export const groupApprovalSchema = z.strictObject({
   approver: inviteIdentitySchema,
   approverDeviceId: zodPeerId,
   boxedSecret: dataBoxSchema,
+  /** In milliseconds. Of several for one invite, the latest counts. */
+  writtenAt: z.number().optional(),
 });
 export type GroupApproval = z.infer<typeof groupApprovalSchema>;
-
-/**
- * When the approval was written, in milliseconds: of several for one invite, the latest counts. It stands with the approver's
- * device, as an earlier version refuses whatever else is new.
- */
-export function timeOfApproval({ approverDeviceId, seed }: GroupApproval): number {
-  const device = seed.devices.find(({ deviceId }) => deviceId === approverDeviceId);
-  return device?.writtenAt ?? 0;
-}

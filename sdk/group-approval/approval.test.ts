@@ -342,7 +342,7 @@ test('an Admin who knows a member through the group alone can accept the key tha
   assert.equal(await getUserRole(groupId, dan.userId, ann.userContext, publicKey), Writer);
 });
 
-test('a refused approval leaves a member the profile by which the group goes', async (t) => {
+test('whoever approves of somebody above them leaves that member the role and the profile by which the group goes', async (t) => {
   const { ann, bob, group, groupId } = await newGroup();
   const dan = anchored(newIdentity('Dan'), anchorAt('dan'));
   await addMember(group, dan, Owner);
@@ -351,7 +351,8 @@ test('a refused approval leaves a member the profile by which the group goes', a
   t.after(() => setAnchorFetcher(undefined));
   const next = rotated(dan);
   setAnchorFetcher(async () => listing(next));
-  await assert.rejects(approve(bob, groupId, next, Reader), /can't set this membership/);
+  await approve(bob, groupId, next, Reader);
+  assert.equal(await getUserRole(groupId, dan.userId, ann.userContext), Owner);
   const profile = await Users(bob.userContext.getDataContext(groupId)).get(dan.userId);
   assert.ok(profile && keySucceeds(profile, dan.keys.publicKey));
 });

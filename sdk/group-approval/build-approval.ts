@@ -2,18 +2,22 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import { derivePublicBoxKey, type KeySet, type PublicKeys } from '../crypto/keys';
-import { signedByKey } from '../crypto/signatures';
 import { authorityOf, getUserRole, isGroupMember } from '../data/authority/authority';
 import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
-import { type GroupMember, GroupMembers, membershipOf } from '../data/groups/members';
-import { tellsOfRemoval } from '../data/groups/membership';
+import {
+  type GroupMember,
+  GroupMembers,
+  type MembershipSaveOptions,
+  membershipOf,
+} from '../data/groups/members';
+import { isOver } from '../data/groups/membership';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
+import { decisionOf } from '../data/groups/signed-membership';
 import { versionsOf } from '../data/groups/versions-source';
 import { findResolution, isRecoveredKey } from '../data/key-resolutions';
-import { isByLink, timeByLink, timeOfLettingInAgain } from '../data/signing/signed-after';
 import {
   dropStrangersProfile,
   findGrantedKey,
@@ -22,18 +26,17 @@ import {
   keyMismatchText,
   noteFellowMember,
 } from '../data/users/on-record';
-import { isProfileOf, isSignedByUser, keySucceeds } from '../data/users/signing';
+import { isProfileOf, keySucceeds } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { fetchSuccessionTo, successionOnRecord } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
-import type { SaveOptions } from '../orm/types';
-import { ASKED, UNASKED } from '../orm/unasked';
+import { ASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
-import { type GroupApproval, MAX_SEED_ENTRIES, timeOfApproval } from './approval-message';
+import { type GroupApproval, MAX_SEED_ENTRIES } from './approval-message';
 import { authoritySeed, introduceUser } from './approval-seed';
 
 export type Joiner = PublicKeys & { userId: string; displayName?: string };
@@ -46,18 +49,16 @@ export interface ConfirmedJoiner extends Joiner {
 
 export interface GroupApprovalRequest {
   groupId: string;
+  /** Whoever is in already keeps what they have, or gets more. */
   role: GroupMemberRole;
-  /** What was asked for, if the joiner has `role` already. */
-  offeredRole?: GroupMemberRole;
-  /** Whoever needs the answer of `confirmJoiner` for more than this asks for it before. */
   joiner: Joiner | ConfirmedJoiner;
   approverKeys: KeySet;
   approverDeviceId: string;
   inviteNonce?: string;
+  /** Then nobody decides on the joiner. */
+  isByOpenLink?: boolean;
   /** What the joiner may have by the same invite, so that this one is dated after it. */
   earlier?: GroupApproval;
-  /** Absent if a person decides now. See `timeByLink` for an open link. An invite that is sent again is `UNASKED`. */
-  writtenAt?: number;
 }
 
 /**
@@ -141,12 +142,7 @@ async function approveConfirmed(
 
   const inGroup = await Users(groupContext).get(joiner.userId);
   await introduceUser(groupContext, joiner.profile);
-  const membership =
-    held ??
-    (await offerBeneath(groupContext, request)) ??
-    (await grant(groupContext, joiner, role, {
-      writtenAt: await dateOfGrant(groupContext, request),
-    }));
+  const membership = held ?? (await letIn(groupContext, { ...request, joiner }));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isForTheirKey = membership.publicKey === joiner.publicKey;
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
@@ -158,9 +154,9 @@ async function approveConfirmed(
   const approver = { userId, publicKey, publicBoxKey };
   const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
   // The clock may have been ahead.
-  const writtenAt = Math.max(Date.now(), earlier ? timeOfApproval(earlier) + 1 : 0);
+  const writtenAt = Math.max(Date.now(), earlier?.writtenAt ? earlier.writtenAt + 1 : 0);
   const named = { deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
-  const device = { ...approver, ...named, writtenAt };
+  const device = { ...approver, ...named };
   const seed = await authoritySeed(groupContext);
   const others = seed.devices.filter((one) => one.deviceId !== approverDeviceId);
   return {
@@ -173,6 +169,7 @@ async function approveConfirmed(
     approver: { ...approver, displayName: cutText(me.name, INVITE_NAME_MAX_LENGTH) },
     approverDeviceId,
     boxedSecret,
+    writtenAt,
   };
 }
 
@@ -214,7 +211,7 @@ async function ensureOwnMembership(
   const { userId } = groupContext.userContext;
   const stored = await membershipOf(groupContext, userId);
   if (stored || userId !== founderUserId) return stored;
-  return grant(groupContext, { userId, publicKey }, GroupMemberRole.Founder, ASKED);
+  return grant(groupContext, { userId, publicKey }, GroupMemberRole.Founder);
 }
 
 /**
@@ -223,7 +220,7 @@ async function ensureOwnMembership(
  */
 async function heldMembership(
   groupContext: DataContext,
-  { userId, publicKey }: GroupApprovalRequest['joiner'],
+  { userId, publicKey }: Joiner,
   role: GroupMemberRole,
 ): Promise<GroupMember | undefined> {
   const authority = await authorityOf(groupContext);
@@ -231,50 +228,21 @@ async function heldMembership(
   return membershipOf(groupContext, userId);
 }
 
-/**
- * What the joiner was given before falls with an invite that comes to nothing, or with the role of another Admin, who may
- * have been removed already. So what we offer stands beneath it. Nobody decides on it now, so it is dated like what an open
- * link gives.
- */
-async function offerBeneath(
+/** What an invite offers to a member stands beneath what they have: that may fall with another invite, or another Admin. */
+async function letIn(
   groupContext: DataContext,
-  { joiner, offeredRole: role, writtenAt }: GroupApprovalRequest,
-): Promise<GroupMember | undefined> {
-  const members = GroupMembers(groupContext);
-  const stored = await membershipOf(groupContext, joiner.userId);
-  if (!stored || role === undefined) return undefined;
-  const me = await groupContext.userContext.getMe();
-  // An invite that is sent again has said it before, and may still come to nothing. But either may have another key since.
-  if (writtenAt === UNASKED.writtenAt) {
-    const isCurrent =
-      signedByKey(stored) === me?.publicKey && stored.publicKey === joiner.publicKey;
-    return isCurrent || !isSignedByUser(stored, me) ? stored : undefined;
-  }
-  const versions = await versionsOf(members, stored);
-  const isSaid = versions.some(
-    (one) => isByLink(one) && isSignedByUser(one, me) && one.role >= role,
-  );
-  // Nor does it bring back whoever was removed before.
-  if (!isSaid && !versions.some(tellsOfRemoval)) {
-    const earlier = (stored.signedAt ?? 0) - 2; // says only that
-    await members.signBeneath(stored, { role }, Math.min(timeByLink(Date.now()), earlier));
-  }
-  return stored;
-}
-
-/** Undefined for what is decided now, which `GroupMembers` dates. */
-async function dateOfGrant(
-  groupContext: DataContext,
-  { joiner, role, writtenAt }: GroupApprovalRequest,
-): Promise<number | undefined> {
-  const stored = await membershipOf(groupContext, joiner.userId);
+  { inviteNonce: id, isByOpenLink, joiner, role }: GroupApprovalRequest,
+): Promise<GroupMember> {
   const authority = await authorityOf(groupContext);
-  if (!stored || !isGroupMember(authority, joiner)) return writtenAt;
-  // The lower role that another Admin has given may go with an invite that comes to nothing, and so would a change of it.
-  const isOwn = isSignedByUser(stored, await groupContext.userContext.getMe());
-  const held = authority.roles.get(joiner.userId) ?? GroupMemberRole.None;
-  const isRaised = role > held && role < GroupMemberRole.Admin;
-  return isRaised && !isOwn ? Math.min(timeOfLettingInAgain(stored), Date.now()) : writtenAt;
+  const held = isGroupMember(authority, joiner) ? authority.roles.get(joiner.userId) : undefined;
+  if (!held) return grant(groupContext, joiner, role, { id, isOffer: isByOpenLink });
+  const stored = await membershipOf(groupContext, joiner.userId);
+  const said = await versionsOf(GroupMembers(groupContext), stored);
+  const isOfThis = (word: GroupMember) => !isOver(word) && decisionOf(word).inviteId === id;
+  const isSentAgain = id !== undefined && said.some(isOfThis);
+  if (stored && isSentAgain) return stored;
+  const membership = await grant(groupContext, joiner, role, { id, isOffer: true });
+  return role > held ? grant(groupContext, joiner, role) : membership;
 }
 
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
@@ -317,17 +285,16 @@ async function assertKeyIsTheirs(
 
 async function grant(
   groupContext: DataContext,
-  { userId, publicKey }: Pick<GroupApprovalRequest['joiner'], 'userId' | 'publicKey'>,
+  { userId, publicKey }: Pick<Joiner, 'userId' | 'publicKey'>,
   role: GroupMemberRole,
-  decision: SaveOptions,
+  invite?: MembershipSaveOptions['invite'],
 ): Promise<GroupMember> {
   const groupId = groupContext.dataContextId;
-  const stored = await membershipOf(groupContext, userId);
-  const groupMemberId = stored?.groupMemberId ?? deterministicGroupMemberId(groupId, userId);
+  const groupMemberId = deterministicGroupMemberId(groupId, userId);
   const authority = await authorityOf(groupContext);
   // Of an Admin's next key the group may have yet to hear: see `confirmJoiner`.
   const isMember = isGroupMember(authority, { userId, publicKey });
   const knownKey = (isMember && authority.keys.get(userId)) || publicKey;
   const row = { groupMemberId, groupId, userId, role, publicKey: knownKey };
-  return GroupMembers(groupContext).signAndSave(row, decision);
+  return GroupMembers(groupContext).signAndSave(row, { ...ASKED, invite });
 }

@@ -6,7 +6,7 @@ import {
   isSameGrant,
   membershipFilter,
 } from '../data/groups/members';
-import { isReplacedByLink } from '../data/groups/membership';
+import { isEndOfInvite } from '../data/groups/membership';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck, TableWriteCheckOptions } from '../orm/types';
 import { GroupMemberRole, mayGrant } from '../system/levels';
@@ -27,8 +27,7 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
   }
   // A member has one row at most. It counts under any id, or an old grant could come back past it.
   const earlier = stored ?? (await GroupMembers(dataContext).findOne(membershipFilter(incoming)));
-  const replaced = earlier && isReplacedByLink(earlier, incoming) ? undefined : earlier;
-  await checkSignedOrder(groupMembersTableName, replaced, incoming, options);
+  await checkSignedOrder(groupMembersTableName, earlier, incoming, options);
 
   const { signer, signerRole, authority } = await countedSigner(
     groupMembersTableName,
@@ -42,7 +41,8 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
   }
   const isFirstReturn = isReadmission && isFounder(authority, incoming.userId);
   const heldRole = isFirstReturn ? undefined : authority.roles.get(incoming.userId);
-  const presentRole = heldRole ?? GroupMemberRole.None;
+  // The end of an invite takes nothing else from anybody.
+  const presentRole = (!isEndOfInvite(incoming) && heldRole) || GroupMemberRole.None;
   if (!mayGrant(signerRole, incoming.role) || signerRole < presentRole) {
     throw refusal(`${signer} (${roleToText(signerRole)}) can't set this membership`);
   }

@@ -144,10 +144,6 @@ test('a contact is invited to a group, and declines or accepts under Activity', 
   await bob.see('No invites need attention.');
   await ann.page.getByRole('combobox', { name: 'Role', exact: true }).selectOption('Writer');
   await invite('Writer');
-  await member.getByTitle('Remove member').click();
-  await answerMessageBox(ann.page);
-  await bob.see('No invites need attention.');
-  await invite('Writer');
   await rowButton(bob, title, 'Accept').click();
   await bob.see('No invites need attention.');
   assert.equal(await bob.host.call('roleOf', groupId, userId), GroupMemberRole.Writer);

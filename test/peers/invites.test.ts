@@ -169,7 +169,9 @@ for (const route of ['a direct link', 'the service alone'] as const) {
 
       const removed = await invite();
       await ann.call('setRole', groupId, bob.userId);
+      await bobs.acceptInvite(removed.theirs);
       await rowOn(bob, { ...removed.theirs, status: 'revoked' });
+      await bob.call('removeGroup', groupId);
 
       const accepted = await invite();
       await bobs.acceptInvite(accepted.theirs);
@@ -292,43 +294,8 @@ test('whoever is invited by two Admins at a time accepts one invite, and stays w
   await eventually(async () => assert.equal(await bob.call('count', groupId), 3));
 
   await invitesOn(bob).declineInvite(second);
-  await rowOn(admin, { mode: 'direct', name: 'Bob', status: 'accepted' });
+  await rowOn(admin, { mode: 'direct', name: 'Bob', status: 'declined' });
   assert.equal(await admin.call('roleOf', groupId, bob.userId), Writer);
-});
-
-test('whoever was removed in vain before their yes was heard ends up in the group on every device', async (t) => {
-  const [ann, ben, cat, dan] = await startPeople(t, ['Ann', 'Ben', 'Cat', 'Dan'], {
-    isUnlisted: true,
-  });
-  const others = [ben, cat, dan];
-  for (const peer of others) await peer.call('connect', ann.address);
-  await befriend(ann, dan);
-  const groupId = await foundWithNotes(ann, 'Team');
-  for (const admin of [ben, cat]) await admit(ann, groupId, admin, Admin);
-  const untilDanIs = (role: GroupMemberRole | undefined, ...on: Peer[]) =>
-    eventually(async () => {
-      const roles = on.map((peer) => peer.call('roleOf', groupId, dan.userId));
-      assert.deepEqual(await Promise.all(roles), Array(on.length).fill(role));
-    });
-  await invitesOn(ann).inviteContactToGroup({ groupId, userId: dan.userId, role: Writer });
-  const { inviteId } = await rowOn(dan, { groupId, status: 'pending' });
-  await untilDanIs(Writer, ben, cat);
-  await converged([ann, ben, cat], 3, groupId);
-
-  for (const peer of others) await ann.call('disconnect', peer.deviceId);
-  await ben.call('setRole', groupId, dan.userId);
-  await cat.call('setRole', groupId, ben.userId);
-  await invitesOn(dan).acceptInvite({ inviteId });
-  await ben.call('connect', ann.address);
-  await untilDanIs(undefined, ann);
-  await dan.call('connect', ann.address);
-  await untilDanIs(undefined, dan);
-  // The two have no group in common now, and could not find each other again.
-  for (const peer of [ann, dan, ann, dan]) await peer.call('passMinute');
-
-  await cat.call('connect', ann.address);
-  await untilDanIs(Writer, ann, cat, dan);
-  for (const peer of [ann, dan]) await rowOn(peer, { groupId, status: 'accepted' });
 });
 
 test('an invite is announced on every device of the user, until it is answered', async (t) => {
@@ -371,7 +338,6 @@ test('a removed member asks again by the same link, under any name, and a person
   await eventually(async () =>
     assert.deepEqual(await announced(bob), ['You are no longer a member of Team']),
   );
-  assert.equal((await bobs.previewInvite({ token })).preview.group?.mode, 'approve');
   assert.equal((await bobs.acceptInvite({ token })).result.status, 'pending');
   await alias.call('connect', ann.address);
   await invitesOn(alias).acceptInvite({ token });
@@ -383,43 +349,6 @@ test('a removed member asks again by the same link, under any name, and a person
   await rowOn(bob, { groupId, status: 'accepted' });
   await eventually(async () => assert.equal(await isMember(), true));
   await eventually(async () => assert.deepEqual(await announced(bob), []));
-});
-
-test('an invite back that comes to nothing is no further loss to whoever has read that they were removed', async (t) => {
-  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
-  await bob.call('connect', ann.address);
-  await befriend(ann, bob);
-  const groupId = await foundWithNotes(ann, 'Team');
-  await admit(ann, groupId, bob, Writer);
-  await converged([ann, bob], 3, groupId);
-  const loss = 'You are no longer a member of Team';
-  const isOut = () =>
-    eventually(async () => assert.equal(await bob.call('roleOf', groupId, bob.userId), undefined));
-  const remove = async () => {
-    await ann.call('setRole', groupId, bob.userId);
-    await eventually(async () => assert.deepEqual(await announced(bob), [loss]));
-  };
-  const invite = async () => {
-    await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
-    await eventually(async () =>
-      assert.equal(await bob.call('roleOf', groupId, bob.userId), Writer),
-    );
-    return rowOn(bob, { groupId, status: 'pending' });
-  };
-
-  await remove();
-  await invitesOn(bob).declineInvite(await invite());
-  await isOut();
-  await eventually(async () => assert.deepEqual(await announced(bob), [loss])); // still unread
-  await notificationsOn(bob).actOnNotifications({ action: 'dismiss', all: true });
-  await invite();
-  await invitesOn(ann).revokeInvite(await rowOn(ann, { groupId, status: 'pending' }));
-  await isOut();
-  await invitesOn(bob).acceptInvite({ inviteId: (await invite()).inviteId });
-  await rowOn(ann, { groupId, status: 'accepted' });
-  await remove();
-  const titles = await announced(bob, false);
-  assert.equal(titles.filter((title) => title === loss).length, 3);
 });
 
 test('whoever goes along with a leaving Admin is told, and writes no more of what nobody gets', async (t) => {

@@ -209,17 +209,6 @@ test('a forged, stale or over-reaching row is refused with its reason, and alter
       'Users: the group has let in this user with another key',
     ],
     [
-      [
-        member(
-          signedMembership(groupId, ann, cat, Admin, {
-            groupMemberId: newid(),
-            signedAt: catAsAdmin.signedAt,
-          }),
-        ),
-      ],
-      'GroupMembers: signed before the row on record',
-    ],
-    [
       [member(signedMembership(groupId, bob, bob, Admin, { signedAt }))],
       `GroupMembers: ${bob.userId} (Writer) can't set this membership`,
     ],
@@ -283,7 +272,7 @@ test('rows that arrive before the grant that allows them are held, and count onc
   ]);
   assert.deepEqual([await Packages(atBob).count(), (await refusals(bob, groupId)).length], [0, 2]);
 
-  await addMember(atAnn, cat, Admin);
+  const _catAsAdmin = await addMember(atAnn, cat, Admin);
   connectEngines(ann, bob);
   // Signed rows count from anyone, so they reach Ann although Bob may only read.
   await eventually(async () => assert.ok(await Packages(atAnn).get(byDan.packageId)));

@@ -6,14 +6,7 @@ import { newid } from '../../sdk/util/ids';
 import type { Identity, Person } from './people';
 
 /** There is nobody else to hear from. */
-const heard: InviteContext['heard'] = {
-  has: async () => true,
-  hasFromAdmin: async () => true,
-  awakeMs: Number.POSITIVE_INFINITY,
-  openMs() {
-    return this.awakeMs;
-  },
-};
+const heard: InviteContext['heard'] = { has: async () => true };
 
 /** Nobody is connected, or can be dialled. */
 export function inviteContextOf(

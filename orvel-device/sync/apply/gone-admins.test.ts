@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getUserAccessLevel } from '../../../sdk/data/authority/authority';
-import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
-import { endOfInvite, isRemoval } from '../../../sdk/data/groups/membership';
+import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
+import { isOver, isRemoval } from '../../../sdk/data/groups/membership';
+import { decisionOf } from '../../../sdk/data/groups/signed-membership';
 import { setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
-import { UNASKED } from '../../../sdk/orm/unasked';
 import { type AccessLevel, GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -20,7 +20,7 @@ import {
   rotated,
   signedMembership,
 } from '../../../test/support/people';
-import { converge, membershipChange } from '../../../test/support/synced-stores';
+import { converge, membershipChange, type SyncedStore } from '../../../test/support/synced-stores';
 import { noteReading } from './heard-since';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
@@ -44,7 +44,7 @@ const histories: [about: string, said: Said[], goes: Name, left: Partial<Record<
       'who had given a member another role under a key of their own',
       [['mo', 'thief', Reader]],
       'mo',
-      { dan: Reader, thief: None },
+      { dan: Writer, thief: None },
     ],
     [
       'who had removed a member under a second id and let them in again',
@@ -103,6 +103,22 @@ const histories: [about: string, said: Said[], goes: Name, left: Partial<Record<
     ],
   ];
 
+/** As the device of `by` would write it, which has heard what this store has. */
+async function wordBy(
+  { dataContext }: SyncedStore,
+  by: Identity,
+  member: Identity,
+  role: GroupMemberRole,
+  changes?: Partial<GroupMember>,
+) {
+  const stored = await membershipOf(dataContext, member.userId);
+  const isChange = stored && !isOver(stored) && role > None;
+  const { change, at } = decisionOf(stored ?? {});
+  const decision = isChange ? { change: change + 1, at } : { change: 0, at: Date.now() };
+  const said = { decision, ...changes };
+  return membershipChange(signedMembership(dataContext.dataContextId, by, member, role, said));
+}
+
 for (const endsApprovals of [false, true]) {
   test(`an Admin can be removed, and nobody else has more or less by that${endsApprovals ? ', also if their guests go' : ''}`, async (t) => {
     const startedAt = Date.now();
@@ -130,8 +146,8 @@ for (const endsApprovals of [false, true]) {
       const { dataContext } = store;
       for (const [by, member, role, changes] of said) {
         hour++;
-        const word = signedMembership(groupId, people[by], people[member], role, changes);
-        await store.receive([membershipChange(word)], people[by].user);
+        const word = await wordBy(store, people[by], people[member], role, changes);
+        await store.receive([word], people[by].user);
       }
       hour++;
       const members = GroupMembers(dataContext);
@@ -148,19 +164,15 @@ for (const endsApprovals of [false, true]) {
   });
 }
 
-test('a removed Admin reads on under no key that they had given a member, whoever had let that one in or changed their role since', async (t) => {
+test('a removed Admin reads on under no key that they had given a member whom others had let in', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  for (const [isMosGuest, isChanged, endsApprovals, left, isContact, saidBefore = 0] of [
-    [false, true, false, Reader],
-    [false, true, false, Reader, false, 110], // more than the device looks at
-    [false, true, true, Reader],
-    [true, false, false, Writer],
-    [true, false, true, None],
-    [true, true, false, Reader],
-    [true, true, true, Reader],
-    [false, false, false, None, true], // then it is Dan's new key
+  for (const [isChanged, endsApprovals, left, isContact, saidBefore = 0] of [
+    [true, false, Writer],
+    [true, false, Writer, false, 110], // more than the device looks at
+    [true, true, Writer],
+    [false, false, None, true], // then it is Dan's new key
   ] as const) {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const [mo, dan] = [newIdentity('Mo'), newIdentity('Dan')];
@@ -168,7 +180,7 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
     const admin = await addMember(group, mo, Admin);
-    if (!isMosGuest) await addMember(group, dan, Writer);
+    await addMember(group, dan, Writer);
     await joinGroup(group, ben, Admin);
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     const tell = async (member: Identity, signedAt = Date.now()) => {
@@ -176,7 +188,6 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
       await a.receive([membershipChange(word)], mo.user);
     };
     hour++;
-    if (isMosGuest) await tell(dan);
     await Users(a.dataContext).save({ ...dan.user }); // as they have opened the group
     for (let at = 0; at < saidBefore; at++) await tell(dan, Date.now() - 2000 + at);
     await tell(thief, Date.now() - 1000); // as if it had been said before
@@ -199,47 +210,8 @@ test('a removed Admin reads on under no key that they had given a member, whoeve
     const levels = [dan, thief].map(({ keys, userId }) =>
       getUserAccessLevel(b.dataContext, userId, keys.publicKey),
     );
-    const about = JSON.stringify({ isMosGuest, isChanged, endsApprovals });
+    const about = JSON.stringify({ isChanged, endsApprovals });
     assert.deepEqual(await Promise.all(levels), [left, isContact ? Writer : None], about);
-  }
-});
-
-test('what two Admins had decided alike outlives them, though each is removed by somebody who sees the word of the other', async (t) => {
-  const startedAt = Date.now();
-  let hour = 0;
-  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  const [ann, cat] = [await openPerson('Ann'), await openPerson('Cat')];
-  const [ben, dan] = [newIdentity('Ben'), newIdentity('Dan')];
-  const [gus, hal] = [newIdentity('Gus'), newIdentity('Hal')];
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  await addMember(group, gus, Reader);
-  for (const admin of [ben, dan]) await addMember(group, admin, Admin);
-  await joinGroup(group, cat, Admin);
-  const [a, c] = [await openGroupStore(ann, groupId), await openGroupStore(cat, groupId)];
-  for (const by of [ben, dan]) {
-    hour++;
-    for (const word of [
-      signedMembership(groupId, by, hal, Writer),
-      signedMembership(groupId, by, gus, None, OUT),
-    ])
-      await a.receive([membershipChange(word)], by.user);
-  }
-  await converge(a, c);
-  for (const [{ dataContext }, { userId }] of [
-    [a, ben],
-    [c, dan],
-  ] as const) {
-    hour++;
-    const members = GroupMembers(dataContext);
-    await members.delete((await members.findOne({ userId }))!);
-  }
-  await converge(a, c);
-  for (const { dataContext } of [a, c]) {
-    const roles = [ben, dan, gus, hal].map(({ userId }) =>
-      GroupMembers(dataContext).roleOf(userId),
-    );
-    assert.deepEqual(await Promise.all(roles), [None, None, None, Writer]);
   }
 });
 
@@ -298,17 +270,12 @@ test('whoever was let in without the right to it stays out when that right is gi
   assert.deepEqual(await Promise.all(roles), [Admin, None, Reader]);
 });
 
-test('whoever went with a leaver, or has declined to come back, stays out whatever becomes of those who had decided that', async (t) => {
+test('whoever has declined to come back stays out whatever becomes of those who had decided that', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
   const [ann, ben] = [await openPerson('Ann'), newIdentity('Ben')];
-  const [cat, dan, eve, gus] = [
-    newIdentity('Cat'),
-    newIdentity('Dan'),
-    newIdentity('Eve'),
-    newIdentity('Gus'),
-  ];
+  const [cat, dan, gus] = [newIdentity('Cat'), newIdentity('Dan'), newIdentity('Gus')];
   for (const role of [Admin, Reader]) {
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
@@ -316,7 +283,6 @@ test('whoever went with a leaver, or has declined to come back, stays out whatev
     const store = await openGroupStore(ann, groupId);
     const members = GroupMembers(store.dataContext);
     for (const [by, member, given, changes] of [
-      [cat, eve, Admin, {}],
       [ben, gus, Writer, {}],
       [dan, gus, None, OUT],
       [cat, cat, None, OUT],
@@ -330,11 +296,12 @@ test('whoever went with a leaver, or has declined to come back, stays out whatev
       const { deleted: _, ...row } = (await members.findOne({ userId }))!;
       return members.signAndSave({ ...row, role: given });
     };
-    const invited = await give(gus, Writer);
-    await members.signAndSave({ ...invited, ...endOfInvite(false) }, UNASKED);
+    hour++;
+    const { deleted: _, ...guest } = (await membershipOf(store.dataContext, gus.userId))!;
+    await members.signAndSave({ ...guest, role: Writer }, { invite: { id: 'declined' } });
+    await members.endInvite(guest, 'declined');
     await give(cat, role);
     await give(dan, Reader);
-    assert.equal(await members.roleOf(eve.userId), None);
     const guss = (await members.findOne({ userId: gus.userId }))!;
     assert.ok(isRemoval(guss), 'nothing that Ben had given is left');
   }
@@ -355,8 +322,9 @@ test('an Admin loses their role at once, though a guest of theirs has given it t
     const groupId = group.dataContextId;
     const { signature: _, ...admin } = await addMember(group, mo, Admin);
     const store = await openGroupStore(ann, groupId);
-    const tell = async (by: Identity, member: Identity, signedAt: number) => {
-      const word = signedMembership(groupId, by, member, Admin, { signedAt });
+    const tell = async (by: Identity, member: Identity, signedAt: number, at = signedAt) => {
+      const said = { signedAt, decision: { change: 0, at } };
+      const word = signedMembership(groupId, by, member, Admin, said);
       await store.receive([membershipChange(word)], by.user);
     };
     hour++;
@@ -366,7 +334,7 @@ test('an Admin loses their role at once, though a guest of theirs has given it t
     hour++;
     const members = GroupMembers(store.dataContext);
     await members.signAndSave({ ...admin, role, ...(role === None && OUT) });
-    await tell(cat, mo, saidAt + 1); // so that all that was said of him is judged again
+    await tell(cat, mo, saidAt + 1, saidAt); // so that all that was said of him is judged again
     const roles = [mo, cat].map(({ userId }) => members.roleOf(userId));
     assert.deepEqual(await Promise.all(roles), [role, Admin], `${role}, ${hoursAhead} h`);
   }
@@ -406,7 +374,7 @@ test('whomever an Admin had removed stays out once that Admin has left, and they
     hour += 4;
     await remove(gus);
     hour += 1;
-    await remove(mo, { publicKey: mo.keys.publicKey, signedAt: Date.now() - behindMs });
+    await remove(mo, { publicKey: signer.keys.publicKey, signedAt: Date.now() - behindMs });
     const members = GroupMembers(store.dataContext);
     const { deleted: _, ...row } = (await members.findOne({ userId: mo.userId }))!;
     hour++;
@@ -423,32 +391,20 @@ test('an Admin can remove another who has signed for them once more, but not the
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   await addMember(group, mo, Admin);
-  const cat = newIdentity('Cat');
-  await addMember(group, cat, Admin);
   await joinGroup(group, ben, Admin);
   const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
   await converge(a, b);
   const members = GroupMembers(b.dataContext);
   const removal = { userId: mo.userId, role: None, ...OUT };
-  let signedAt = Date.now() + 2000; // just after the grant, or later
   for (const [by, role, changes, endsOwnRole] of [
     [mo, Admin, {}, false],
     [ann, None, OUT, false],
-    [mo, Admin, { deleted: false }, true],
+    [mo, Admin, {}, true],
   ] as const) {
-    const word = signedMembership(groupId, by, ben, role, { ...changes, signedAt });
+    const word = signedMembership(groupId, by, ben, role, changes);
     await b.receive([membershipChange(word)], mo.user);
-    signedAt += 10;
     assert.equal(await members.endsOwnRole(removal), endsOwnRole);
   }
-
-  // Cat removes Mo, and so signs for Ben, who would have his role from Mo again without her.
-  for (const word of [
-    signedMembership(groupId, cat, ben, Admin, { deleted: false, signedAt }),
-    signedMembership(groupId, cat, mo, None, { ...OUT, signedAt: signedAt + 10 }),
-  ])
-    await b.receive([membershipChange(word)], cat.user);
-  assert.equal(await members.endsOwnRole({ ...removal, userId: cat.userId }), true);
 });
 
 test('after a week without the founder, the Admin who is there ends what a leaver goes on deciding, as far as their own word counts', async (t) => {
@@ -460,14 +416,6 @@ test('after a week without the founder, the Admin who is there ends what a leave
     [[['mo', 'ben', Admin]], [Reader, Writer]],
     // Ben has his role back until the founder comes, by the word of nobody but her.
     [[['mo', 'ben', Writer]], [Writer, None]],
-    // He has it only as long as Mo's word on Cat counts, which he would end.
-    [
-      [
-        ['cat', 'ben', Writer],
-        ['mo', 'cat', None, OUT],
-      ],
-      [Reader, None],
-    ],
   ];
   for (const [said, rolesLeft] of histories) {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
@@ -491,15 +439,15 @@ test('after a week without the founder, the Admin who is there ends what a leave
     await converge(a, b);
     const tell = async ([by, member, role, changes]: Said) => {
       hour++;
-      const word = signedMembership(groupId, people[by]!, people[member]!, role, changes);
-      await b.receive([membershipChange(word)], dan.user);
+      const word = await wordBy(b, people[by]!, people[member]!, role, changes);
+      await b.receive([word], dan.user);
       await b.sync.settle();
     };
     for (const word of said) await tell(word);
     await tell(['mo', 'dan', Reader]);
     await tell(['mo', 'mo', None, OUT]);
     hour += 8 * 24;
-    noteReading(b.sync.store, { ...dan.user, deviceId: newid() }, 0);
+    noteReading(b.sync.store, dan.user, 0);
     await b.sync.settle();
     const writtenAt = b.sync.store.log.latestAppliedAt();
     await b.sync.settle();

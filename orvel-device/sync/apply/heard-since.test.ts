@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { addSignatureToObject, signedByKey } from '../../../sdk/crypto/signatures';
+import { addSignatureToObject } from '../../../sdk/crypto/signatures';
 import { Devices, deviceOwnerStatement } from '../../../sdk/data/devices/devices';
-import { Groups } from '../../../sdk/data/groups/groups';
-import { type GroupMember, GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -41,97 +40,11 @@ async function meet(...stores: [SyncedStore, SyncedStore]): Promise<void> {
   }
 }
 
-test('a removed Admin takes nobody along by the device of another who has yet to hear of the removal', async (t) => {
-  const { pass, startedAt } = startClock(t);
-  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  const [mo, dan, eve, fay] = [newIdentity(), newIdentity(), newIdentity(), newIdentity()];
-  const letIn = async (member: Identity, role: GroupMemberRole) => {
-    pass();
-    return addMember(group, member, role);
-  };
-  await joinGroup(group, ben, Admin);
-  for (const one of [dan, eve, fay]) await letIn(one, Writer);
-  await letIn(mo, Admin);
-  const { signedAt: promotedAt = 0 } = await letIn(fay, Admin);
-  const hal = newIdentity();
-  await GroupMembers(group).delete(await letIn(hal, Admin));
-  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
-  await converge(a, b);
-  // A word that came before Ann was heard vouches for none that comes later.
-  const vain = signedMembership(groupId, hal, fay, None, { signedAt: promotedAt - 1 });
-  await b.receive([membershipChange(vain)], { ...eve.user });
-  await converge(a, b);
-  pass();
-  await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
-
-  const tellBen = async (...words: GroupMember[]) => {
-    await b.receive(words.map(membershipChange), { ...mo.user });
-    await b.sync.settle();
-  };
-  pass();
-  // He would pass for Ben himself, by an earlier version of Ben's membership that names his key.
-  const { publicKey } = mo.keys;
-  await tellBen(signedMembership(groupId, mo, ben, Reader, { publicKey, signedAt: startedAt }));
-  // Ben's device would sign this removal again, as if nobody had heard of it who made her an Admin.
-  await tellBen(signedMembership(groupId, mo, fay, None, { signedAt: promotedAt - 2 }));
-  await tellBen(
-    signedMembership(groupId, mo, dan, Reader),
-    signedMembership(groupId, mo, eve, None),
-  );
-  pass();
-  await tellBen(signedMembership(groupId, mo, mo, None)); // and these, for somebody who leaves
-  await converge(a, b);
-  for (const { dataContext } of [a, b]) {
-    const members = GroupMembers(dataContext);
-    const roles = [mo, dan, eve, fay].map(({ userId }) => members.roleOf(userId));
-    assert.deepEqual(await Promise.all(roles), [None, Writer, Writer, Admin]);
-  }
-});
-
-test('a removed Admin takes nobody along by another device of the founder who has removed them, also if this one was off for a week', async (t) => {
-  const { pass } = startClock(t);
-  for (const hoursOff of [1, 8 * 24]) {
-    const ann = await openPerson('Ann');
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    const [mo, dan] = [newIdentity(), newIdentity()];
-    await addMember(group, dan, Writer);
-    await addMember(group, mo, Admin);
-    const laptop = await openPerson(ann, { storeId: newid() });
-    await Groups(laptop.personal).save((await Groups(ann.personal).get(groupId))!);
-    const now = new Date();
-    const seen = { userId: ann.userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.Self };
-    for (const deviceId of [newid(), newid()]) {
-      await Devices(laptop.personal).save({ deviceId, ...seen });
-    }
-    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(laptop, groupId)];
-    await converge(a, b);
-    pass();
-    await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
-
-    pass(hoursOff);
-    const words = [dan, mo].map((member) => signedMembership(groupId, mo, member, None));
-    await b.receive(words.map(membershipChange), { ...mo.user });
-    await b.sync.settle();
-    await converge(a, b);
-    for (const { dataContext } of [a, b]) {
-      const roles = [mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
-      assert.deepEqual(await Promise.all(roles), [None, Writer]);
-    }
-  }
-});
-
 /** Each is what `mo` or `eve` says of somebody, both of whom Ben has removed. */
 const vainWords: Record<string, ['mo' | 'eve', 'ben' | 'mo' | 'eve', GroupMemberRole][]> = {
   'who has made his judge an Admin again': [['mo', 'ben', Admin]],
   'who has lowered his judge': [['mo', 'ben', Reader]],
   'who has removed his judge': [['mo', 'ben', None]],
-  'whose judge was lowered by a friend, who has left': [
-    ['eve', 'ben', Reader],
-    ['eve', 'eve', None],
-  ],
   'whose judge was removed by a friend, whom he has removed': [
     ['eve', 'ben', None],
     ['mo', 'eve', None],
@@ -207,89 +120,6 @@ test('a removed Admin who says farewell takes nobody along whom they had let in 
   for (const { dataContext } of [a, b]) {
     const roles = [mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
     assert.deepEqual(await Promise.all(roles), [None, Writer]);
-  }
-});
-
-test('a removed Admin takes nobody along by two devices that meet before they hear of it', async (t) => {
-  const { pass } = startClock(t);
-  const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Cat')];
-  const [ann, ben, cat] = people as [Person, Person, Person];
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  const [mo, eve, fay] = [newIdentity(), newIdentity(), newIdentity()];
-  for (const member of [eve, fay]) await addMember(group, member, Writer);
-  for (const admin of [cat, ben]) {
-    pass();
-    await joinGroup(group, admin, Admin);
-  }
-  pass();
-  const { groupMemberId } = await addMember(group, mo, Admin);
-  const open = (person: Person) => openGroupStore(person, groupId);
-  const [a, b, c] = [await open(ann), await open(ben), await open(cat)];
-  const stores = [a, c, b];
-  await converge(...stores);
-  pass();
-  await GroupMembers(c.dataContext).delete(groupMemberId);
-  const removedAt = Date.now();
-  for (const [member, role, signedAt] of [
-    [fay, None],
-    // Dated before he was an Admin himself, so that she would have led for longer than others.
-    [eve, Admin, removedAt - 2 * 3_600_000],
-    [mo, None],
-  ] as const) {
-    pass();
-    const word = signedMembership(groupId, mo, member, role, signedAt ? { signedAt } : {});
-    for (const store of [a, b]) await store.receive([membershipChange(word)], mo.user);
-  }
-  await converge(a, b);
-  const rolesAt = ({ dataContext }: SyncedStore) =>
-    Promise.all([mo, eve, fay].map(({ userId }) => GroupMembers(dataContext).roleOf(userId)));
-  assert.deepEqual(await rolesAt(a), [None, Writer, None]);
-  for (let round = 0; round < 2; round++) await converge(...stores);
-  for (const store of stores) assert.deepEqual(await rolesAt(store), [None, Writer, Writer]);
-});
-
-test('whoever leaves takes along nobody whose role they had changed once an earlier Admin is heard whom they had removed, or was away for a week', async (t) => {
-  const { pass } = startClock(t);
-  for (const [hoursSince, isBack] of [
-    [1, false],
-    [8 * 24, false],
-    [8 * 24, true],
-  ] as const) {
-    const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    const dan = await addMember(group, newIdentity(), Writer);
-    for (const one of [ben, mo]) {
-      pass();
-      await joinGroup(group, one, Admin);
-    }
-    const a = await openGroupStore(ann, groupId);
-    const [b, m] = [await openGroupStore(ben, groupId), await openGroupStore(mo, groupId)];
-    await converge(a, b, m);
-    const atMo = GroupMembers(m.dataContext);
-    await atMo.delete(deterministicGroupMemberId(groupId, ben.userId));
-    await a.pullFrom(m);
-    pass(hoursSince);
-    await atMo.signAndSave({ ...dan, role: Reader });
-    const own = await atMo.findOne(membershipFilter({ groupId, ...mo }));
-    await atMo.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
-    await a.pullFrom(m);
-    if (hoursSince === 1) await a.meet(b, true);
-    const rolesOf = () =>
-      Promise.all([ben, mo, dan].map(({ userId }) => GroupMembers(group).roleOf(userId)));
-    const meanwhile = [None, None, hoursSince === 1 ? Reader : Writer];
-    assert.deepEqual(await rolesOf(), meanwhile);
-    if (isBack) await joinGroup(group, mo, Writer);
-    else {
-      pass(8 * 24);
-      await a.sync.settle();
-      // Ann's device may have been off all that time.
-      assert.deepEqual(await rolesOf(), meanwhile);
-      noteReading(a.sync.store, { userId: newid(), deviceId: newid(), publicKey: 'dan' }, 0);
-    }
-    await a.sync.settle();
-    assert.deepEqual(await rolesOf(), [None, isBack ? Writer : None, Reader]);
   }
 });
 
@@ -417,37 +247,8 @@ test('whoever leaves takes along nobody of whom a former Admin says so', async (
   const own = await atBen.findOne(membershipFilter({ groupId, ...ben }));
   await atBen.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
   await a.pullFrom(b);
+  await a.sync.settle();
   assert.equal(await GroupMembers(group).roleOf(dan.userId), Reader);
-});
-
-test('whoever has left removes nobody who has signed for that, once the founder has heard of it', async (t) => {
-  const { pass } = startClock(t);
-  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  const [eve, dan] = [newIdentity(), newIdentity()];
-  await addMember(group, dan, Writer);
-  await addMember(group, eve, Admin);
-  pass();
-  await joinGroup(group, ben, Admin);
-  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
-  await converge(a, b);
-  pass();
-  const removalOf = (member: Identity) =>
-    membershipChange(signedMembership(groupId, eve, member, None));
-  const [removal, farewell] = [removalOf(ben), removalOf(eve)];
-  await b.receive([farewell], eve.user);
-  for (let round = 0; round < 2; round++) await b.pullFrom(a);
-  const bens = await GroupMembers(b.dataContext).findOne(membershipFilter({ groupId, ...eve }));
-  assert.equal(signedByKey(bens!), ben.keys.publicKey);
-  await converge(a, b);
-
-  for (const one of [a, b]) await one.receive([removal], dan.user);
-  await converge(a, b);
-  for (const { dataContext } of [a, b]) {
-    const roles = [ben, eve].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
-    assert.deepEqual(await Promise.all(roles), [Admin, None]);
-  }
 });
 
 test('whoever leaves decides nothing after their first farewell, and has made nobody an Admin for longer than themself', async (t) => {
@@ -473,7 +274,7 @@ test('whoever leaves decides nothing after their first farewell, and has made no
     await a.receive([membershipChange(word())], eve.user);
   }
   pass(8 * 24);
-  noteReading(a.sync.store, { userId: newid(), deviceId: newid(), publicKey: 'dan' }, 0);
+  noteReading(a.sync.store, { publicKey: 'dan' }, 0);
   for (let round = 0; round < 2; round++) await a.sync.settle();
   const members = GroupMembers(group);
   const roles = [mo, dan, eve].map(({ userId }) => members.roleOf(userId));
@@ -562,7 +363,6 @@ const histories = {
   'cat lowers ben, ben leaves, ben+ann': { ben: None },
   'cat removes eve, ann+cat, cat leaves, ann+cat, ann letsIn cat': { cat: Writer, eve: None },
   'ben removes cat, cat removes ben, ann+cat': { ben: Admin, cat: None },
-  'cat removes ben, ann+cat, month, ann+cat, ben removes cat': { ben: None, cat: Admin },
   'ben removes cat, cat removes eve, ann+cat, ann+ben, ann letsIn cat, ben+ann, ben leaves': {
     eve: Admin,
   },
@@ -604,8 +404,7 @@ for (const [steps, expected] of Object.entries(histories))
           const farewell = { ...row, role: None, deleted: true };
           await members.signAndSave(farewell, { endsApprovals: true });
         } else await members.signAndSave({ ...row, deleted: false, role: Writer });
-      } else if (by === 'month') pass(31 * 24);
-      else {
+      } else {
         const [one, other] = by.split('+').map((host) => stores[host as Host]);
         await meet(one!, other!);
       }

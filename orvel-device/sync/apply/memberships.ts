@@ -3,13 +3,14 @@ import { asCounted } from '../../../sdk/data/authority/as-counted';
 import { authorityOf, type GroupAuthority } from '../../../sdk/data/authority/authority';
 import {
   countedVersions,
+  isByOther,
   type MembershipVersion,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
 import { leadersOf, possibleLeadersOf } from '../../../sdk/data/authority/leaders';
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import { isOver } from '../../../sdk/data/groups/membership';
-import { latestOfEach } from '../../../sdk/data/groups/signed-membership';
+import { latestOfEach } from '../../../sdk/data/groups/words';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
@@ -21,7 +22,6 @@ import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
 import {
   MembershipVersions,
-  mayHaveMadeAdmin,
   type SignedVersion,
   signedVersionsIn,
   VERSIONS_IN_A_TURN,
@@ -58,8 +58,8 @@ type KnownVersion = SignedVersion & MembershipVersion;
 interface Leadership {
   readonly leaders: Roles;
   readonly possibleLeaders: Roles;
-  /** Of those who lead, whoever has left by their own word. */
-  readonly leavers: ReadonlySet<string>;
+  /** Those who have gone by their own word, which ends nothing that they had decided. */
+  readonly leavers: ReadonlySet<string | undefined>;
 }
 
 const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
@@ -74,7 +74,8 @@ export class Memberships {
   readonly #store: TrackedStore;
   #nextKeys: ReturnType<typeof nextKeysIn> | undefined;
   readonly #versionsById = new Map<string, KnownVersion>();
-  readonly #countedIds = new Set<string>();
+  /** By change, the place of each version that counts. */
+  readonly #places = new Map<string, number>();
   /** By user, the record that has their row. */
   readonly #homeIds = new Map<string, string>();
 
@@ -126,16 +127,20 @@ export class Memberships {
     this.#possibleLeaders = possibleLeaders;
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
     for (const versions of memberships) {
-      for (const version of withoutRolesBy(leavers, countedVersions(versions, leaders))) {
-        this.#countedIds.add(version.changeId);
+      const counted = countedVersions(versions, leaders);
+      // What leavers gave lets nobody in until others have signed for it. Meanwhile people have what they had before.
+      const isIdle = (version: KnownVersion) => leavers.has(version.signingKey) && !isOver(version);
+      const ordered = [...counted.filter(isIdle), ...counted.filter((one) => !isIdle(one))];
+      for (const [place, version] of ordered.entries()) {
+        this.#places.set(version.changeId, place);
         this.#homeIds.set(version.userId, version.recordId); // the last one's in the end
       }
     }
   }
 
-  /** Whether that version of a membership counts. The last one that does stands. */
-  counts({ changeId }: Change): boolean {
-    return this.#countedIds.has(changeId);
+  /** Of a version of a membership that counts. The last one stands. */
+  placeOf({ changeId }: Change): number | undefined {
+    return this.#places.get(changeId);
   }
 
   /**
@@ -163,7 +168,7 @@ export class Memberships {
   isByFormerAdmin(row: Row): boolean {
     if (!this.#homeIds.has(String(row.userId))) return false;
     const signers = this.#signersOf(row) ?? [];
-    return [...signers].some((userId) => this.#known.userIdsEverAdmin.has(userId));
+    return [...signers].some((userId) => this.#known.userIdsOfAdmins.has(userId));
   }
 
   /** Also of the first words under a new key, which are what it waits for. */
@@ -197,25 +202,12 @@ function leadershipOf(
   memberships: readonly (readonly KnownVersion[])[],
 ): Leadership {
   const leaders = leadersOf(founderKey, memberships);
-  const latest = memberships.flatMap((versions) => countedVersions(versions, leaders).at(-1) ?? []);
-  const farewells = latest.filter((word) => isOver(word) && word.key === word.signingKey);
-  return {
-    leaders,
-    leavers: new Set(farewells.map(({ signingKey }) => signingKey)),
-    possibleLeaders: possibleLeadersOf(founderKey, memberships),
-  };
-}
-
-/**
- * Whoever has left may have been removed before, of which this device has yet to hear. So whomever they have removed stays
- * out, but whoever was let in by others too has the role that these gave, until others sign for it: see `renewRemovals`.
- */
-function withoutRolesBy(
-  leavers: ReadonlySet<string>,
-  counted: readonly KnownVersion[],
-): readonly KnownVersion[] {
-  const others = counted.filter((word) => isOver(word) || !leavers.has(word.signingKey));
-  return others.length > 0 ? others : counted;
+  const leavers = memberships.flatMap((versions) => {
+    const standing = countedVersions(versions, leaders).at(-1);
+    return standing && isOver(standing) && !isByOther(standing) ? standing.key : [];
+  });
+  const possibleLeaders = possibleLeadersOf(founderKey, memberships);
+  return { leaders, possibleLeaders, leavers: new Set(leavers) };
 }
 
 /** The same for as long as no membership is written, and asked for by each table and page. */
@@ -231,28 +223,10 @@ function knownLeadership(
   return leadership;
 }
 
-/** One member's versions, earliest first, and of each voice only the latest, as in the store. */
+/** One member's versions, of each signer the last on each thing, in the order in which they count. */
 export function membershipAmong(
   versions: readonly SignedVersion[],
   authority: GroupAuthority,
 ): KnownVersion[] {
-  return latestOfEach(historyAmong(versions, authority));
-}
-
-/** The same with all that each voice has said. */
-export function historyAmong(
-  versions: readonly SignedVersion[],
-  authority: GroupAuthority,
-): KnownVersion[] {
-  return asCounted(versions.toSorted(compareVersions), authority);
-}
-
-/** Whatever has made somebody an Admin, or may have. Whoever comes to be one later is dated after it: see `isBackUnheard`. */
-export async function appointmentsIn(group: GroupStore): Promise<KnownVersion[]> {
-  const known = await MembershipVersions.of(group.store);
-  const { authority, leaders } = await Memberships.of(group, []);
-  return [...known.userIdsEverAdmin]
-    .map((userId) => historyAmong(known.historyOf(userId), authority))
-    .flatMap((versions) => countedVersions(versions, leaders))
-    .filter(mayHaveMadeAdmin);
+  return latestOfEach(asCounted(versions.toSorted(compareVersions), authority));
 }

@@ -18,7 +18,6 @@ import {
   signedMembership,
 } from '../../../test/support/people';
 import { converge, membershipChange, type SyncedStore } from '../../../test/support/synced-stores';
-import { compareChanges } from '../../store/change';
 
 const { Reader, Writer, Admin } = GroupMemberRole;
 
@@ -45,14 +44,8 @@ for (const roles of [
       hour++;
       said.push(await GroupMembers(dataContext).signAndSave({ ...row, role: roles[at]! }));
     }
-    assert.equal(said[0]?.signedAt, said[1]?.signedAt);
-    const assertIsReader = async ({ dataContext, sync }: SyncedStore) => {
+    const assertIsReader = async ({ dataContext }: SyncedStore) =>
       assert.equal(await GroupMembers(dataContext).roleOf(mo.userId), Reader);
-      // Devices on earlier versions go by the ids.
-      const changes = sync.store.log.liveChangesOf(groupMembersTableName, row.groupMemberId);
-      const latest = changes.active.toSorted(compareChanges).at(-1);
-      assert.equal(JSON.parse(latest?.value ?? '').role, Reader);
-    };
     await converge(...stores);
     for (const store of stores) await assertIsReader(store);
     hour++;

@@ -5,10 +5,9 @@ import { writeNotAuthorized } from '../../../sdk/data/write-check';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
-import { idTime } from '../../../sdk/util/ids';
 import { checkGroupMember } from '../../../sdk/write-checks/group-members';
 import { activeOf, compareVersions, fold, foldIfPossible } from '../../store/active-set';
-import { type Change, makeChange } from '../../store/change';
+import type { Change } from '../../store/change';
 import { DEFINITIONS_TABLE, dictatedTime } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
 import type { SyncContext } from '../context';
@@ -50,7 +49,7 @@ export async function rankVersions(
   async function assertCounts(change: Change, row?: Row, before?: Row): Promise<void> {
     const isMembership = row && isOfMembers;
     if (row) assertDatedRightly(record, change, row);
-    if (isMembership && memberships.counts(change)) return;
+    if (isMembership && memberships.placeOf(change) !== undefined) return;
     // A delete that was accepted stays, though the check would no longer find what it went by.
     if (waiting.has(change) || (row && !isMembership)) {
       await check(before, row, {
@@ -66,8 +65,14 @@ export async function rankVersions(
 
   verdict.hasStanding = false;
   const ofFormerAdmins: Change[] = [];
-  let standing: Change | undefined;
-  for (const change of [...record.active, ...waiting].sort(compareVersions)) {
+  const versions = [...record.active, ...waiting];
+  const counted = versions.filter((change) => memberships.placeOf(change) !== undefined);
+  const countedAt = Math.max(...counted.map(({ createdAt }) => createdAt));
+  // What counts for nothing comes by its date, so that the user hears of it unless it was replaced since.
+  const placeOf = (change: Change) =>
+    memberships.placeOf(change) ?? (change.createdAt > countedAt ? Number.MAX_VALUE : 0);
+  const compare = (a: Change, b: Change) => placeOf(a) - placeOf(b) || compareVersions(a, b);
+  for (const change of versions.sort(compare)) {
     await pause();
     const row = fold([change]);
     // A version that was accepted can be deleted also once its signer's word counts no more. Without any to judge
@@ -77,12 +82,10 @@ export async function rankVersions(
     try {
       await assertCounts(change, row, before);
       verdict.refusal = undefined; // nobody need look at what has been replaced since
-      // Earlier releases delete the second row of a member, which here follows from what was signed.
+      // The delete of a member's second row, which here follows from what was signed, is no word on them.
       if (row || !isOfMembers) {
         verdict.hasStanding = true;
         if (!isElsewhere(row)) verdict.checkedRow = row;
-        standing = underLaterId(change, standing);
-        if (standing !== change) verdict.accepted.push(standing);
       }
     } catch (error) {
       if (!waiting.has(change)) continue;
@@ -99,12 +102,6 @@ export async function rankVersions(
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
   verdict.hasStanding ||= isElsewhere(record.stored) || (await hasLostItsWord(context, record));
-}
-
-/** Of two versions with one date, the one with the later id stands on devices that run an earlier release. */
-function underLaterId(change: Change, before: Change | undefined): Change {
-  const isLater = before?.createdAt !== change.createdAt || change.changeId >= before.changeId;
-  return isLater ? change : makeChange(change, idTime(before.changeId) + 1, change.transactionId);
 }
 
 /** What was held already stays so: to give it up would keep it from ever being fetched again. */

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { DataContext } from '../../../sdk/context/data-context';
 import type { NotifyInput } from '../../../sdk/contracts/system/notifications-shape';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
-import { Notifications } from '../../../sdk/data/notifications/notifications';
 import { Users } from '../../../sdk/data/users/users';
 import { setAnchorFetcher } from '../../../sdk/identity/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -13,7 +11,6 @@ import { newid } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../../test/support/anchors';
 import { eventually } from '../../../test/support/eventually';
 import { openGroupStore } from '../../../test/support/group-store';
-import { ownNotifications } from '../../../test/support/inbox';
 import {
   addMember,
   foundGroup,
@@ -23,7 +20,6 @@ import {
   type Person,
   rotated,
   signAs,
-  signedMembership,
 } from '../../../test/support/people';
 import { changesOf, converge, type SyncedStore } from '../../../test/support/synced-stores';
 import { announceMembershipNews } from '../../invites/membership-news';
@@ -126,59 +122,6 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
     assert.equal(await Users(d.dataContext).count({ name: 'Bystander' }), 0);
   });
 }
-
-test('an Admin is told when one who had not heard of their decision has let somebody in, until they have decided', async () => {
-  const { ann, ben, cleo, dan, a, b, c } = await groupOnBensWord();
-  const phone = await openPerson({ ...ann }, { storeId: newid() });
-  await Groups(phone.personal).save((await Groups(ann.personal).get(a.dataContext.dataContextId))!);
-  const p = await openGroupStore(phone, a.dataContext.dataContextId);
-  const [onDesk, onPhone] = [
-    ownNotifications(ann.userContext),
-    ownNotifications(phone.userContext),
-  ];
-  const stop = announceMembershipNews(ann.userContext, onDesk);
-  const eve = await openPerson('Eve');
-  await joinGroup(b.dataContext, eve, Reader);
-  const fay = await addMember(a.dataContext, newIdentity('Fay'), Writer);
-  await b.pullFrom(a);
-  await GroupMembers(b.dataContext).delete(fay.groupMemberId);
-  for (const other of [a, b]) await p.pullFrom(other);
-  const members = GroupMembers(a.dataContext);
-  const grant = await members.findOne({ userId: ben.userId });
-  await members.signAndSave({ ...grant!, role: Writer }); // whomever she knows of stays
-  await members.delete((await members.findOne({ userId: dan.userId }))!);
-  await delay(25); // a decision may be dated some milliseconds ahead, to follow no other by chance
-  await addMember(c.dataContext, dan, Writer); // Cleo has heard neither of him nor of his removal
-  await converge(a, b, c);
-  const news = ['Dan is in Team again', 'Eve is not in Team', 'Fay is still in Team'];
-  await eventually(async () => assert.deepEqual(await onDesk.openTitles(), news));
-
-  // An earlier version does not say that he had been back before.
-  const again = signedMembership(a.dataContext.dataContextId, cleo, dan, Reader);
-  await GroupMembers(c.dataContext).save(again);
-  await converge(a, b, c);
-  await stop();
-  assert.deepEqual(await onDesk.openTitles(), news);
-
-  // Her phone still takes Ben for an Admin, and so what he has decided for valid.
-  await Notifications(phone.personal).bulkSave(await Notifications(ann.personal).list());
-  await announceMembershipNews(phone.userContext, onPhone)();
-  assert.deepEqual(await onPhone.openTitles(), news);
-
-  const stopAgain = announceMembershipNews(ann.userContext, onDesk);
-  await setRole(a.dataContext, dan, None);
-  await eventually(async () => assert.deepEqual(await onDesk.openTitles(), news.slice(1)));
-  await addMember(a.dataContext, eve, Reader);
-  await eventually(async () => assert.deepEqual(await onDesk.openTitles(), news.slice(2)));
-  await c.pullFrom(a);
-  await GroupMembers(c.dataContext).delete(fay.groupMemberId); // by another Admin
-  await a.pullFrom(c);
-  await eventually(async () => assert.deepEqual(await onDesk.openTitles(), []));
-  await stopAgain();
-  await p.pullFrom(a);
-  await announceMembershipNews(phone.userContext, onPhone)();
-  assert.deepEqual(await onPhone.openTitles(), []);
-});
 
 test("a member's new device takes a group that it has half read for no loss of their role", async (t) => {
   const { a, d, dan } = await groupOnBensWord();

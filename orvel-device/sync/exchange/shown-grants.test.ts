@@ -4,7 +4,6 @@ import { GroupMembers, groupMembersTableName } from '../../../sdk/data/groups/me
 import { signUserObject } from '../../../sdk/data/users/signing';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { idTime } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
 import { ownNotifications } from '../../../test/support/inbox';
 import {
@@ -21,7 +20,7 @@ import { converge, forgeChange, membershipChange } from '../../../test/support/s
 import { announceMembershipNews } from '../../invites/membership-news';
 import { changesToBytes } from './protocol';
 
-const { None, Reader, Writer, Admin } = GroupMemberRole;
+const { None, Writer, Admin } = GroupMemberRole;
 
 test('whoever was let in by an Admin who is gone since shows the grant to others', async () => {
   const [ann, ben, cat] = [
@@ -35,9 +34,8 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   const a = await openGroupStore(ann, groupId);
   await joinGroup(group, ben, Admin);
   await joinGroup(group, wim, Writer);
-  const [before, w] = [await openGroupStore(ben, groupId), await openGroupStore(wim, groupId)];
-  await converge(a, before, w);
-  const b = await openGroupStore(ben, groupId); // as after a restart
+  const [b, w] = [await openGroupStore(ben, groupId), await openGroupStore(wim, groupId)];
+  await converge(a, b, w);
 
   // Nobody hears of the new Admin who lets Cat in. Then that Admin's device is lost.
   const fays = await joinGroup(group, await openPerson('Fay'), Admin);
@@ -99,9 +97,9 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   assert.equal(await isLetIn(wimLatest), true);
 });
 
-for (const [granter, news] of Object.entries({
-  'an Admin who had been removed by then': ['Dan is not in Group'],
-  'somebody whom such an Admin had made one': [],
+for (const [granter, isByBen] of Object.entries({
+  'an Admin who had been removed by then': true,
+  'somebody whom such an Admin had made one': false,
 })) {
   test(`whoever was let in by ${granter} hears of it from those who never heard of them`, async () => {
     const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Dan')];
@@ -115,82 +113,18 @@ for (const [granter, news] of Object.entries({
     const { groupMemberId } = (await GroupMembers(group).findOne({ userId: ben.userId }))!;
     await GroupMembers(group).delete(groupMemberId);
     // Ben's device is lost before it hears of that.
-    const isByBen = news.length > 0;
     const next = isByBen
       ? b.dataContext
       : await joinGroup(b.dataContext, await openPerson(), Admin);
     await joinGroup(next, dan, Writer);
     const d = await openGroupStore(dan, groupId);
-    await Users(ann.personal).save({ ...dan.user }); // their devices have greeted each other
-    const inboxes = [ann, dan].map(({ userContext }) => ownNotifications(userContext));
-    const stops = [ann, dan].map(({ userContext }, at) =>
-      announceMembershipNews(userContext, inboxes[at]!),
-    );
+    const inbox = ownNotifications(dan.userContext);
+    const stop = announceMembershipNews(dan.userContext, inbox);
     await d.sync.fetchEndOfOwnRole(a.asPeerOf(d));
     await d.sync.settle();
     assert.equal(await a.sync.mayRead(d), false);
     assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None);
-    for (const stop of stops) await stop();
-    const titles = await Promise.all(inboxes.map((inbox) => inbox.openTitles()));
-    assert.deepEqual(titles, [news, ['You are no longer a member of Group']]);
-
-    for (let count = 0; count < 25; count++) {
-      const madeUp = newIdentity();
-      const grant = membershipChange(signedMembership(groupId, ben, madeUp, Writer));
-      const { recordId, tableName } = grant;
-      const request = { tableName, recordId, store: groupId, grants: changesToBytes([grant]) };
-      await a.sync.answer({ ...d.asPeerOf(a), ...madeUp.user }, 'sync.record', request);
-    }
-    assert.equal(a.changes('held').length, 20);
+    await stop();
+    assert.deepEqual(await inbox.openTitles(), ['You are no longer a member of Group']);
   });
 }
-
-test('whoever removed an Admin hears whom he had let in, though another member has told that person first', async () => {
-  const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Dan')];
-  const [ann, ben, dan] = people as [Person, Person, Person];
-  const wim = await openPerson('Wim');
-  const group = await foundGroup(ann);
-  const open = (person: Person) => openGroupStore(person, group.dataContextId);
-  await joinGroup(group, ben, Admin);
-  await joinGroup(group, wim, Writer);
-  const [a, b, w] = [await open(ann), await open(ben), await open(wim)];
-  await converge(a, b, w);
-  const { groupMemberId } = (await GroupMembers(group).findOne({ userId: ben.userId }))!;
-  await GroupMembers(group).delete(groupMemberId);
-  await w.pullFrom(a);
-  await joinGroup(b.dataContext, dan, Writer);
-  const d = await open(dan);
-  await Users(ann.personal).save({ ...dan.user });
-  const atAnn = ownNotifications(ann.userContext);
-  const stop = announceMembershipNews(ann.userContext, atAnn);
-  for (const member of [w, a]) {
-    await d.sync.fetchEndOfOwnRole(member.asPeerOf(d));
-    await d.sync.settle();
-    assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None);
-  }
-  await stop();
-  assert.deepEqual(await atAnn.openTitles(), ['Dan is not in Group']);
-});
-
-test('a lower role that somebody shows still tells that it was given later than it is dated', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const [ann, ben, eve] = await Promise.all(['Ann', 'Ben', 'Eve'].map((name) => openPerson(name)));
-  const group = await foundGroup(ann!);
-  const groupId = group.dataContextId;
-  const a = await openGroupStore(ann!, groupId);
-  await joinGroup(group, ben!, Admin);
-  const b = await openGroupStore(ben!, groupId);
-  await b.pullFrom(a);
-  await joinGroup(group, eve!, Writer);
-  t.mock.timers.setTime(Date.now() + 3_600_000);
-  const grant = (await GroupMembers(group).findOne({ userId: eve!.userId }))!;
-  await GroupMembers(group).signAndSave({ ...grant, role: Reader });
-  const e = await openGroupStore(eve!, groupId);
-  await e.pullFrom(a);
-  await e.sync.fetchEndOfOwnRole(b.asPeerOf(e));
-  const { active } = b.sync.store.log.liveChangesOf(groupMembersTableName, grant.groupMemberId);
-  assert.deepEqual(
-    active.map(({ changeId }) => idTime(changeId)),
-    [Date.now()],
-  );
-});

@@ -3,7 +3,7 @@ import { countedVersions } from '../../../sdk/data/authority/counted-memberships
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { timeSaid } from '../../../sdk/data/signing/signed-after';
+import { compareWords } from '../../../sdk/data/groups/words';
 import { keySucceeds, replacesKeyOf } from '../../../sdk/data/users/signing';
 import { type User, Users } from '../../../sdk/data/users/users';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
@@ -12,7 +12,6 @@ import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { foldIfPossible } from '../../store/active-set';
 import { type Change, makeChange } from '../../store/change';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
-import { applyChanges } from '../apply/apply-changes';
 import {
   MembershipVersions,
   type SignedVersion,
@@ -29,8 +28,6 @@ const { None } = GroupMemberRole;
 
 /** Each costs a signature check, and whoever shows them may have made them up. */
 const MAX_SHOWN = 50;
-/** Of those whom one former Admin had let in. */
-const MAX_KEPT = 20;
 
 /**
  * On what the user's role rests: their own grant, that of whoever signed it, and so on up to the founder. They may
@@ -44,7 +41,6 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
   const granters = { role: { $gte: GroupMemberRole.Admin } };
   const members = await GroupMembers(dataContext).list({ groupId, $or: [{ userId }, granters] });
   const membersByUserId = new Map(members.map((member) => [member.userId, member]));
-  const known = await MembershipVersions.of(store);
   const shown: Change[] = [];
   for (const id of chainOfGrants(userId, membersByUserId, authority)) {
     // What they signed under a later key counts only with the hand-over in their profile.
@@ -52,12 +48,10 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
     if (isRekeyed) shown.push(...store.log.liveChangesOf(USERS_TABLE, id).active);
     const member = membersByUserId.get(id);
     if (!member) continue;
-    // Made from the row: what came with an invite was never recorded as a change. Any other still tells when it was signed.
+    // Made from the row: what came with an invite was never recorded as a change.
     const { groupMemberId: recordId, signedAt: createdAt = 0 } = member;
     const row = { tableName: MEMBERS_TABLE, recordId, value: valueToText(member), createdAt };
-    const [said] = known.standing(member);
-    const madeAt = said ? store.log.rowWasSignedAt(said.changeId) : createdAt;
-    shown.push(makeChange({ ...row, op: 'set', path: WHOLE_ROW_PATH }, madeAt, null));
+    shown.push(makeChange({ ...row, op: 'set', path: WHOLE_ROW_PATH }, createdAt, null));
   }
   return shown.slice(0, MAX_SHOWN);
 }
@@ -90,7 +84,7 @@ export async function judgeShownGrants(
   const isNews = (grant: SignedVersion) => {
     const versions = membershipAmong(known.byUserId.get(grant.userId) ?? [], authority);
     const counted = countedVersions(versions, leaders);
-    const isLatest = counted.every((version) => timeSaid(version) < timeSaid(grant));
+    const isLatest = counted.every((version) => compareWords(version, grant) < 0);
     return counted.length === 0 || (isOwn(grant) && isLatest);
   };
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);
@@ -104,24 +98,8 @@ export async function judgeShownGrants(
     ({ role, signingKey }) =>
       known.userIdsByKey.has(signingKey) && !mayGrant(leaders.get(signingKey) ?? None, role),
   );
-  if (ended.includes(own) && isWorthKeeping(own, known)) {
-    const sender = { deviceId: remote.peer.deviceId, isWriter: true }; // or it would be dropped
-    const grants = changes.filter(({ changeId }) => changeId === own.changeId);
-    await context.exclusively(() => applyChanges(context, grants, sender));
-  }
   const granterIds = ended.flatMap(({ signingKey }) => [...known.userIdsByKey.get(signingKey)!]);
   return granterIds.length > 0 ? wordsOn(context, granterIds) : undefined;
-}
-
-/**
- * Whether it is the word of a former Admin. It lets nobody in, but whoever took that role is told, and may want to. He
- * could make people up without end.
- */
-function isWorthKeeping({ signingKey }: SignedVersion, known: MembershipVersions): boolean {
-  const granterIds = [...(known.userIdsByKey.get(signingKey) ?? [])];
-  const isHis = (version: SignedVersion) => version.signingKey === signingKey;
-  const kept = [...known.byUserId.values()].filter((versions) => versions.every(isHis));
-  return kept.length < MAX_KEPT && granterIds.some((id) => known.userIdsEverAdmin.has(id));
 }
 
 /** Anybody can show an old profile, which must not replace what its user has written since under the same key. */

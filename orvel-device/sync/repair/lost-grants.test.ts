@@ -1,26 +1,18 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { COUNT_CHANGES_PAGE_SIZE } from '../../../sdk/data/changes/count-changes';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
+import { newid } from '../../../sdk/util/ids';
 import { eventually } from '../../../test/support/eventually';
 import { openGroupStore } from '../../../test/support/group-store';
-import {
-  addMember,
-  foundGroup,
-  joinGroup,
-  newIdentity,
-  openPerson,
-  type Person,
-  signedMembership,
-} from '../../../test/support/people';
-import { converge, membershipChange, type SyncedStore } from '../../../test/support/synced-stores';
+import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/support/people';
+import { converge, type SyncedStore } from '../../../test/support/synced-stores';
 import type { PeerIdentity } from '../types';
 
 const { None, Writer, Admin } = GroupMemberRole;
+const _DAY_MS = 86_400_000;
 
 async function remove({ dataContext }: SyncedStore, { userId }: Person): Promise<void> {
   const members = GroupMembers(dataContext);
@@ -63,64 +55,6 @@ test('a founder who has lost the store gets it from an honest member, whoever ca
   await next.sync.fetchLostGrants(e.asPeerOf(next));
   await eventually(async () => assert.deepEqual(await rolesIn(next), [Writer, None]));
 });
-
-test('a founder who was away takes the grant of whoever another Admin has let in since', async () => {
-  const [ann, ben, cat] = await Promise.all(['Ann', 'Ben', 'Cat'].map((name) => openPerson(name)));
-  const group = await foundGroup(ann!);
-  const groupId = group.dataContextId;
-  const a = await openGroupStore(ann!, groupId);
-  await joinGroup(group, ben!, Admin);
-  const laptop = await openPerson(ann!, { storeId: newid() });
-  await Groups(laptop.personal).save((await Groups(ann!.personal).get(groupId))!);
-  await Users(laptop.personal).save({ ...cat!.user }); // by another group
-  const l = await openGroupStore(laptop, groupId);
-  await l.pullFrom(a);
-  await joinGroup(group, cat!, Writer);
-  const c = await openGroupStore(cat!, groupId);
-  await c.pullFrom(a);
-  await l.sync.fetchLostGrants(c.asPeerOf(l));
-  assert.equal(await GroupMembers(l.dataContext).roleOf(cat!.userId), Writer);
-});
-
-for (const [extent, length] of Object.entries({
-  'in part': COUNT_CHANGES_PAGE_SIZE,
-  'for nothing': 0,
-})) {
-  test(`a removed Admin takes nobody along where whoever removed them was first read ${extent}`, async () => {
-    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    const [mo, dan] = [newIdentity('Mo'), newIdentity('Dan')];
-    await joinGroup(group, ben, Admin);
-    await addMember(group, dan, Writer);
-    await addMember(group, mo, Admin);
-    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
-    await converge(a, b);
-    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, mo.userId));
-    for (const member of [ben, dan, mo]) {
-      const word = signedMembership(groupId, mo, member, None);
-      await a.receive([membershipChange(word)], { ...mo.user });
-    }
-    await a.meet(b, true, async (name, { tableName }, pass) => {
-      if (name !== 'sync.count') return pass();
-      const counts = Array.from({ length }, () => ({
-        tableName,
-        prefix: newid(),
-        count: 1,
-        sums: '0:0',
-      }));
-      return { excludedTableNames: [], counts };
-    });
-    for (let round = 0; round < 3; round++) {
-      await a.meet(b, true);
-      await b.meet(a, await a.sync.mayRead(b));
-    }
-    for (const { dataContext } of [a, b]) {
-      const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
-      assert.deepEqual(await Promise.all(roles), [Admin, None, Writer]);
-    }
-  });
-}
 
 test('nobody learns from it which groups this device has, but those whom it knows', async () => {
   const [ann, stranger] = [await openPerson('Ann'), await openPerson('Stranger')];

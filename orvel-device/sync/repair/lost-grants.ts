@@ -30,8 +30,7 @@ export async function fetchLostGrants(context: SyncContext, remote: RemoteStore)
   const { dataContext } = context;
   const { groupId, userContext } = dataContext;
   if (!groupId) return;
-  const authority = await authorityOf(dataContext);
-  const { group, roles } = authority;
+  const { group, roles } = await authorityOf(dataContext);
   if (roles.get(remote.peer.userId)) return;
   // A stranger must not learn which groups we have. But to a store that is still empty, all are strangers. And
   // where we are alone, as in a backup from before the others joined, they have the group's id from us.

@@ -1,7 +1,9 @@
 import { FAR_MS } from '../../../sdk/data/changes/change-tracking-table';
-import { isRenewalOf, timeOfDecision } from '../../../sdk/data/signing/signed-after';
+import type { GroupMember } from '../../../sdk/data/groups/members';
+import { isRenewalOf } from '../../../sdk/data/signing/signed-after';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { valueToText } from '../../../sdk/orm/sql/values';
+import type { Row } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
 import { idTime, MIN_ID } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
@@ -115,10 +117,9 @@ function rewriteRecord(
   log.table.deleteChangesSync([...wrongIds]);
 
   // Above all that stays, superseded or not: other devices may still have those active.
-  const staying = history
+  let time = history
     .filter((change) => !wrongIds.has(change.changeId) || !isDatedFar(change))
-    .map(({ createdAt }) => ({ signedAt: createdAt }));
-  let time = staying.reduce((least, { signedAt }) => Math.max(least, signedAt + 1), 0);
+    .reduce((least, { createdAt }) => Math.max(least, createdAt + 1), 0);
   const wrong = active.filter(({ changeId }) => wrongIds.has(changeId));
   for (const change of wrong.sort(compareChanges)) {
     let content = change;
@@ -127,12 +128,8 @@ function rewriteRecord(
       // One that was dated earlier than it was written, so that it yields to others, still does.
       const firstWrittenAt = idTime(firstSigned(change, history).changeId);
       const wanted = timeOf(Math.min(firstWrittenAt, change.createdAt));
-      // Its distance from the others tells what it means (see `signed-after`). Where one stays that is as far ahead, it
-      // keeps that. Otherwise it has nothing to do with those that stay.
-      time =
-        time > bound
-          ? Math.ceil(Math.max(time, change.createdAt))
-          : timeOfDecision(Math.max(time, wanted), staying);
+      // Where one stays that is as far ahead, it keeps its distance from that.
+      time = Math.ceil(Math.max(time, time > bound ? change.createdAt : wanted));
       const value = signAgain(context, commit, rows, change, time);
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }
@@ -169,7 +166,7 @@ function signAgain(
   const { tableName, recordId, createdAt } = change;
   const row = isWholeRow(change) ? foldIfPossible([change]) : undefined;
   if (!row?.signature || row.signedAt !== createdAt) return null;
-  const signed = rules.resign?.({ ...row, signedAt }, tableName);
+  const signed = rules.resign?.({ ...datedBy(row, signedAt), signedAt }, tableName);
   if (!signed || signerOf(signed) !== signerOf(row)) return null;
   tryRowWrite(() => {
     if (rows) {
@@ -186,6 +183,15 @@ function signAgain(
     );
   });
   return valueToText(signed);
+}
+
+/** A membership also tells when it was decided, which may not be after its signature. */
+function datedBy(row: Row, signedAt: number): Row {
+  const { decision } = row as Partial<GroupMember>;
+  if (!decision) return row;
+  const { at, leaderSince } = decision;
+  const since = leaderSince !== undefined && { leaderSince: Math.min(leaderSince, signedAt) };
+  return { ...row, decision: { ...decision, at: Math.min(at, signedAt), ...since } };
 }
 
 /** An inline signature begins with the key that made it. */

@@ -1,3 +1,5 @@
+import { type GroupMember, signedMembershipIn } from '../groups/signed-membership';
+import { latestOfEach } from '../groups/words';
 import { countedKey } from './counted-key';
 import type { MembershipVersion } from './counted-memberships';
 import { readmitsFounder } from './queries';
@@ -6,6 +8,20 @@ import type { GroupAuthority } from './types';
 interface SignedVersion extends Omit<MembershipVersion, 'key'> {
   /** The key that the row names. */
   readonly grantedKey: string | undefined;
+}
+
+/** A version of a membership with the row that says it. */
+export interface KnownWord extends MembershipVersion {
+  readonly row: GroupMember;
+}
+
+/** What each signer of one member's rows has said last on each thing, in the order in which it counts. */
+export function wordsAmong(rows: readonly GroupMember[], authority: GroupAuthority): KnownWord[] {
+  const signed = rows.flatMap((row) => {
+    const version = signedMembershipIn(row, authority.groupId);
+    return version ? { ...version, row } : [];
+  });
+  return latestOfEach(asCounted(signed, authority));
 }
 
 const userIdsByKeyOf = new WeakMap<GroupAuthority, ReadonlyMap<string, readonly string[]>>();

@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { scatteredRandom, seedsToRun } from '../../../test/support/seeded-random';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
-import { timeByLink } from '../signing/signed-after';
+import type { Decision } from '../groups/signed-membership';
+import { compareWords } from '../groups/words';
 import { countedVersions, type MembershipVersion } from './counted-memberships';
 import { leadersOf } from './leaders';
 
@@ -12,10 +13,12 @@ const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 /** A line reads: at this time, this person gave that member the role. The founder is "fay". */
 type Line = [signedAt: number, signingKey: string, key: string, role: GroupMemberRole];
 
+function wordOf([at, signingKey, key, role]: Line, more: object = {}): MembershipVersion {
+  return { userId: key, signedAt: at, signingKey, key, role, decision: { change: 0, at }, ...more };
+}
+
 function membershipsIn(lines: readonly Line[]): MembershipVersion[][] {
-  const versions = lines
-    .map(([signedAt, signingKey, key, role]) => ({ userId: key, signedAt, signingKey, key, role }))
-    .sort((a, b) => a.signedAt - b.signedAt);
+  const versions = lines.map((line) => wordOf(line)).sort(compareWords);
   return [...groupBy(versions, ({ key }) => key).values()];
 }
 
@@ -57,47 +60,69 @@ test('nothing that a removed Admin signs counts, whatever its date', () => {
   });
 });
 
-test('what an open link gives yields to all that was decided, and not to what decides nothing', () => {
-  const now = Date.UTC(2026, 5);
-  const dan = { userId: 'dan', key: 'dan' };
-  const byLink = (agoMs: number, role: GroupMemberRole = Writer): MembershipVersion => {
-    return { ...dan, signingKey: 'ann', role, signedAt: timeByLink(now - agoMs) };
-  };
-  const said = (agoMs: number, role: GroupMemberRole, deleted?: true, signingKey = 'bob') => {
-    return { ...dan, signingKey, role, deleted, signedAt: now - agoMs };
-  };
+test('the last word stands, and an invite that has come to nothing takes nothing else along', () => {
   const leaders = leadersOf('fay', membershipsIn(ADMINS));
-  for (const [what, expected, ...versions] of [
-    ['the higher of two links', Writer, byLink(20), byLink(10, Reader)],
+  const word = (signingKey: string, role: GroupMemberRole, decision: Partial<Decision>) =>
+    wordOf([10, signingKey, 'dan', role], { decision: { change: 0, at: 10, ...decision } });
+  const [x, y, link] = [
+    { inviteId: 'x', at: 10 },
+    { inviteId: 'y', at: 20 },
+    { inviteId: 'link', at: 0 },
+  ];
+  const byX = word('ann', Writer, x);
+  const byLink = word('ann', Writer, link);
+  const removal = word('bob', None, { at: 15 });
+  const endOfX = word('ann', None, { ...x, at: 30 });
+  for (const [what, expected, ...words] of [
+    ['the later of two invites', Reader, byX, word('bob', Reader, y)],
+    ['the first, once the later has come to nothing', Writer, byX, word('bob', None, y)],
+    ['a removal', None, byX, removal],
     [
-      'the later one for an Admin, who may have left',
-      Reader,
-      byLink(20, Admin),
-      byLink(10, Reader),
+      'a removal over a role that was given unheard',
+      None,
+      byX,
+      removal,
+      word('cat', Admin, { ...x, change: 1 }),
     ],
-    ['a removal from before', None, byLink(10), said(20, None, true)],
-    ['a role that an Admin gave them', Reader, byLink(10), said(20, Reader)],
-    ['an invite that came to nothing', Writer, byLink(10), said(5, Reader, true)],
-    ['that of somebody who had removed them', None, byLink(10), said(5, Writer, true)],
-    ['their own farewell from before', Admin, byLink(10, Admin), said(20, None, true, 'dan')],
-    ['their own farewell since', None, byLink(10, Admin), said(5, None, true, 'dan')],
+    ['an invite after a removal', Reader, byX, removal, word('cat', Reader, y)],
+    ['a removal, once that invite has come to nothing', None, byX, removal, word('cat', None, y)],
+    [
+      'the lower of two roles that were given apart',
+      Reader,
+      byX,
+      word('bob', Reader, { ...x, change: 1 }),
+      word('cat', Admin, { ...x, change: 1 }),
+    ],
+    [
+      'the role that was changed last',
+      Admin,
+      byX,
+      word('cat', Admin, { ...x, change: 2 }),
+      word('bob', Reader, { ...x, change: 1 }),
+    ],
+    [
+      'nothing that was said on an invite in vain',
+      None,
+      word('bob', Admin, { ...x, change: 1 }),
+      endOfX,
+    ],
+    ['what an open link gives, where nobody has decided', Writer, byLink, endOfX],
+    ['any removal, over an open link', None, byLink, word('bob', None, { at: 1 })],
+    ['any role, over an open link', Reader, byLink, word('bob', Reader, { ...link, change: 1 })],
   ] as const) {
-    const standing = countedVersions(versions, leaders).at(-1);
-    assert.equal(standing?.deleted ? None : standing?.role, expected, what);
+    const standing = countedVersions([...words].sort(compareWords), leaders).at(-1);
+    assert.equal(standing?.role, expected, what);
   }
 });
 
 test('whoever is removed has no say, though the removal names a role', () => {
-  const removal = {
-    ...{ userId: 'eve', signedAt: 5, signingKey: 'fay', key: 'eve', role: Admin, deleted: true },
-  };
+  const removal = wordOf([5, 'fay', 'eve', Admin], { deleted: true });
   assert.equal(leadersOf('fay', [[removal], ...membershipsIn(ADMINS)]).get('eve'), undefined);
 });
 
 test("nobody gives themselves a role, or passes a removal off as the member's own farewell", () => {
-  const word = (signingKey: string, key: string, role: GroupMemberRole) => {
-    return { userId: 'bob', signedAt: 5, signingKey, key, role };
-  };
+  const word = (signingKey: string, key: string, role: GroupMemberRole) =>
+    wordOf([5, signingKey, key, role], { userId: 'bob' });
   const [ann = [], bob = []] = membershipsIn(ADMINS);
   for (const vain of [
     word('bob', 'bob', Writer),
@@ -241,8 +266,10 @@ test('what counts for nothing takes along no other word of its signer, though th
     [4, 'dan', 'mo', Admin],
     [5, 'eve', 'mo', None],
   ]);
-  const answer = { signingKey: 'mo', key: 'eve', role: None, signedAt: 6 };
-  const answered = [eve, dan].map((said) => [...said, { ...answer, userId: said[0]!.userId }]);
+  const answered = [eve, dan].map((said) => [
+    ...said,
+    wordOf([6, 'mo', 'eve', None], { userId: said[0]!.userId }),
+  ]);
   const leaders = leadersOf('fay', [ann, ...answered, mo]);
   assert.deepEqual([...leaders.keys()].sort(), ['ann', 'dan', 'eve', 'fay']);
 });
@@ -347,16 +374,10 @@ test('who leads is the same whether or not an ordinary member is looked at, too'
 
 test('an Admin who makes up thousands of others, who remove each other, holds nobody up', () => {
   const count = 50_000; // to go through all of them for each would take longer than any test may
-  const ann = { userId: 'ann', signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
+  const ann = wordOf([1, 'fay', 'ann', Admin]);
   const madeUp = Array.from({ length: count }, (_, index) => [
-    { userId: `${index}`, signingKey: 'ann', key: `${index}`, role: Admin, signedAt: 2 + index },
-    {
-      userId: `${index}`,
-      signingKey: `${index + 1}`,
-      key: `${index}`,
-      role: None,
-      signedAt: 2 + count,
-    },
+    wordOf([2 + index, 'ann', `${index}`, Admin]),
+    wordOf([2 + count, `${index + 1}`, `${index}`, None]),
   ]);
   const leaders = leadersOf('fay', [[ann], ...madeUp]);
   const rolesOfLast = [3, 2, 1].map((place) => leaders.get(`${count - place}`) ?? None);
@@ -364,15 +385,15 @@ test('an Admin who makes up thousands of others, who remove each other, holds no
 });
 
 test('nor does one who has hundreds of them, at odds with each other, let in or remove somebody, each under another key', () => {
-  const ann = { userId: 'ann', signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
+  const ann = wordOf([1, 'fay', 'ann', Admin]);
   const keys = Array.from({ length: 1497 }, (_, index) => `${index}`);
   const madeUp = keys.map((key, index) => [
-    { userId: key, signingKey: 'ann', key, role: Admin, signedAt: 2 + index },
-    { userId: key, signingKey: `${index ^ 1}`, key, role: None, signedAt: 5000 },
+    wordOf([2 + index, 'ann', key, Admin]),
+    wordOf([5000, `${index ^ 1}`, key, None]),
   ]);
   const eve = keys.map((signingKey, index) => {
     const role = index % 4 === 0 ? Admin : None;
-    return { userId: 'eve', signingKey, key: `eve${index}`, role, signedAt: 3 + index };
+    return wordOf([3 + index, signingKey, `eve${index}`, role], { userId: 'eve' });
   });
   const leaders = leadersOf('fay', [[ann], ...madeUp, eve]);
   assert.equal(leaders.get('eve1496'), Admin);

@@ -1,21 +1,15 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
-import { endsInviteAlone, isOver } from '../groups/membership';
-import { isByLink, isGivenByLink, timeSaid } from '../signing/signed-after';
+import { isEndOfInvite, isOver } from '../groups/membership';
+import type { Word } from '../groups/words';
 
 /** One signed version of a membership: the role that somebody has given a member. */
-export interface MembershipVersion {
+export interface MembershipVersion extends Word {
   readonly userId: string;
-  readonly role: GroupMemberRole;
-  readonly signedAt: number;
-  /** The key that signed it. */
-  readonly signingKey: string;
   /** The member's key, for which the role counts. */
   readonly key: string | undefined;
-  /** Nobody leads by it, whatever role it names. */
-  readonly deleted?: boolean;
 }
 
-/** All versions of one member's membership, earliest first. */
+/** All versions of one member's membership, in the order of `compareWords`. */
 export type Membership = readonly MembershipVersion[];
 
 /** By key, the role on which somebody has a say in the memberships of others. */
@@ -35,8 +29,6 @@ export interface Standing {
   readonly role: GroupMemberRole;
   /** The one under which others had let the member in. */
   readonly memberKey?: string | undefined;
-  /** Since when they are in by an open link alone. */
-  readonly linkedAt?: number | undefined;
   /** Each by which they may be an Admin then, or more, and nothing if they may be none. */
   readonly grants: Set<Grant | undefined>;
 }
@@ -46,38 +38,43 @@ const UNKNOWN: Standing = { role: None, grants: new Set([undefined]) };
 
 /**
  * The versions whose signer had the right to them: an Admin at least, and below neither the role that
- * the member gets nor the one they had. The last of them stands.
+ * the member gets nor the one they had. The last of them stands. The ends of invites come first, and stand if nothing else
+ * was said.
  */
 export function countedVersions<Version extends MembershipVersion>(
   membership: readonly Version[],
   roles: Roles,
 ): Version[] {
+  const ends = membership.filter(isEndOfInvite);
   const counted: Version[] = [];
   let standing = UNKNOWN;
   for (const version of membership) {
-    if (!counts(version, standing, roles)) continue;
+    if (!counts(version, standing, roles) || isEnded(version, ends, roles)) continue;
     counted.push(version);
     standing = standingAfter(version, standing);
   }
-  return counted;
+  return [...ends.filter((end) => hasSay(end, None, roles)), ...counted];
 }
 
 /** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
 export function standingsAfter(membership: Membership, sure: Roles, possible: Roles): Standing[] {
+  const ends = membership.filter(isEndOfInvite);
   const signers = new Set(membership.map(({ signingKey }) => signingKey));
   const standings = new Map([['', UNKNOWN]]);
   for (const version of membership) {
+    if (isEnded(version, ends, sure)) continue;
+    const mayBeEnded = isEnded(version, ends, possible);
     const added: Standing[] = [];
     for (const [name, standing] of standings) {
       if (!counts(version, standing, possible)) continue;
-      if (counts(version, standing, sure)) standings.delete(name);
+      if (!mayBeEnded && counts(version, standing, sure)) standings.delete(name);
       added.push(standingAfter(version, standing));
     }
-    for (const { role, memberKey, linkedAt, grants } of added) {
-      const name = `${role} ${linkedAt} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
+    for (const { role, memberKey, grants } of added) {
+      const name = `${role} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
       const same = standings.get(name);
       if (same) for (const one of grants) same.grants.add(one);
-      else standings.set(name, { role, memberKey, linkedAt, grants: new Set(grants) });
+      else standings.set(name, { role, memberKey, grants: new Set(grants) });
     }
   }
   return [...standings.values()];
@@ -85,56 +82,53 @@ export function standingsAfter(membership: Membership, sure: Roles, possible: Ro
 
 function counts(version: MembershipVersion, standing: Standing, roles: Roles): boolean {
   const { role, memberKey } = standing;
+  if (isEndOfInvite(version) || !isForMembersKey(version, memberKey)) return false;
   // Whether somebody's word on themselves counts must not follow from that word.
   const isOwn = version.signingKey === memberKey;
   const signerRole = isOwn ? role : (roles.get(version.signingKey) ?? None);
-  const isInVain = (roles.inVain?.size ?? 0) > 0 && roles.inVain?.has(nameOf(version));
-  const hasRight = mayGrant(signerRole, version.role) && signerRole >= role;
-  return (
-    hasRight &&
-    !isInVain &&
-    !passesForAnothers(version, memberKey) &&
-    !leavesToLink(version, standing) &&
-    !isLessThanLink(version, standing)
-  );
+  return signerRole >= role && hasSay(version, version.role, roles, signerRole);
 }
 
-/** An invite that comes to nothing ends nothing that a link has given, and nor does an earlier farewell. */
-function leavesToLink(version: MembershipVersion, { linkedAt, memberKey }: Standing): boolean {
-  if (linkedAt === undefined || !isOver(version) || isByLink(version)) return false;
-  const isEarlierFarewell = version.signingKey === memberKey && version.signedAt < linkedAt;
-  return isEarlierFarewell || endsInviteAlone(version);
+/** Whether the invite on which it is said has come to nothing, by the word of somebody who could have given as much. */
+function isEnded(
+  { decision: { inviteId }, role }: MembershipVersion,
+  ends: Membership,
+  roles: Roles,
+): boolean {
+  if (inviteId === undefined) return false;
+  return ends.some((end) => end.decision.inviteId === inviteId && hasSay(end, role, roles));
 }
 
-/**
- * Whoever uses a second link keeps what the first one gives. An Admin may have left in between, and nothing but their own
- * word, which they can replace, would tell.
- */
-function isLessThanLink(version: MembershipVersion, { linkedAt, memberKey, role }: Standing) {
-  if (linkedAt === undefined || !isGivenByLink(version) || !makesMember(version)) return false;
-  return version.role < role && role < Admin && version.key === memberKey;
+function hasSay(
+  word: MembershipVersion,
+  granted: GroupMemberRole,
+  roles: Roles,
+  signerRole = roles.get(word.signingKey) ?? None,
+): boolean {
+  return mayGrant(signerRole, granted) && !roles.inVain?.has(nameOf(word));
 }
 
 function standingAfter(version: MembershipVersion, { memberKey, grants }: Standing): Standing {
   return {
     role: version.role,
-    memberKey: makesMember(version) ? version.key : memberKey,
-    linkedAt: makesMember(version) && isByLink(version) ? timeSaid(version) : undefined,
+    memberKey: isOver(version) ? memberKey : version.key,
     // Somebody's own farewell does not end what they had decided before it.
     grants: isByOther(version) ? new Set([makesLeader(version) ? version : undefined]) : grants,
   };
 }
 
 /**
- * Whose word it is shows by the key that others had let the member in under. Whoever signs can name any, and so give
- * themselves a role that hides their removal, or pass off a removal as the member's own farewell.
+ * Whose word it is shows by the key that others had let the member in under, and only an invite names that. Whoever signs can
+ * name any, and so give themselves a role that hides their removal, pass off a removal as the member's own farewell, or go on
+ * under the member's name.
  */
-function passesForAnothers(version: MembershipVersion, memberKey: string | undefined): boolean {
-  const { key, role, signingKey } = version;
+function isForMembersKey(version: MembershipVersion, memberKey: string | undefined): boolean {
+  const { decision, key, role, signingKey } = version;
   const isOwn = signingKey === memberKey;
   const isForSigner = signingKey === key;
-  if (makesMember(version)) return (isOwn || isForSigner) && role < Founder;
-  return isForSigner && !isOwn;
+  if (isOver(version)) return !isForSigner || isOwn;
+  if (decision.change > 0 && memberKey !== undefined && key !== memberKey) return false;
+  return (!isOwn && !isForSigner) || role === Founder;
 }
 
 /** Whoever signs can give two words one date, and one key. */
@@ -144,10 +138,6 @@ export function nameOf({ userId, role, signedAt, signingKey }: MembershipVersion
 
 export function isByOther({ key, signingKey }: MembershipVersion): boolean {
   return key !== signingKey;
-}
-
-function makesMember({ deleted, role }: MembershipVersion): boolean {
-  return role > None && !deleted;
 }
 
 export function makesLeader(version: MembershipVersion): version is Grant {

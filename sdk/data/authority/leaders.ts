@@ -3,7 +3,6 @@ import { numberComponents } from '../../util/components';
 import { deepEqual } from '../../util/deep-equal';
 import { groupBy } from '../../util/group-by';
 import { PriorityQueue } from '../../util/priority-queue';
-import { timeSaid } from '../signing/signed-after';
 import {
   countedVersions,
   type Grant,
@@ -404,8 +403,8 @@ function beginningsOf(
     const [leader, time] = first;
     if (beginnings.has(leader)) continue;
     beginnings.set(leader, time);
-    for (const { key, signedAt } of grantsBySigner.get(leader) ?? []) {
-      next.add([key, Math.max(time, timeSaid({ signedAt }))]);
+    for (const { key, decision } of grantsBySigner.get(leader) ?? []) {
+      next.add([key, Math.max(time, decision.leaderSince ?? decision.at)]);
     }
   }
   return beginnings;

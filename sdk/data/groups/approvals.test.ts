@@ -65,21 +65,20 @@ async function groupOnOlgasWord() {
 }
 
 test('with a removed Owner goes the door that they had opened to strangers, and nobody and nothing else', async () => {
-  const kept = { isAppApproved: true, releasedByOlga: false };
+  const kept = { isAppApproved: true };
   const { group, olgasRow, standing } = await groupOnOlgasWord();
   await GroupMembers(group).signAndSave({ ...olgasRow, role: Admin });
-  const isOpen = { publicRole: Reader };
+  const isOpen = { publicRole: Reader, releasedByOlga: true };
   assert.deepEqual(await standing(), { roles: [Admin, Writer, Owner], ...isOpen, ...kept });
   await GroupMembers(group).delete(olgasRow.groupMemberId);
-  const isClosed = { publicRole: None };
+  const isClosed = { publicRole: None, releasedByOlga: false };
   assert.deepEqual(await standing(), { roles: [undefined, Writer, Owner], ...isClosed, ...kept });
 });
 
-test('whoever removes an Admin, or leaves as one, can agree to what goes too', async () => {
-  const { olga, group, olgas, olgasRow, standing } = await groupOnOlgasWord();
+test('whoever removes an Admin can agree to what goes too', async () => {
+  const { olga, group, olgasRow, standing } = await groupOnOlgasWord();
   const change = { userId: olga.userId, role: None };
   assert.equal(await GroupMembers(group).takesApprovals(change), true);
-  await assert.rejects(GroupMembers(olgas).delete(olgasRow), /would go with your role/);
   const removal = { ...olgasRow, ...change, deleted: true };
   await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
   assert.deepEqual(await standing(), {

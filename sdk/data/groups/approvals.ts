@@ -1,11 +1,8 @@
 import type { DataContext } from '../../context/data-context';
 import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
-import { escapeFilterText } from '../../orm/query/filter-operands';
-import type { SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
-import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { GroupMemberRole } from '../../system/levels';
 import { pausingEvery } from '../../util/timers';
-import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
 import { isFounder, isSignedByMember } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
@@ -13,234 +10,142 @@ import { endUpdatesBy } from '../packages/end-updates';
 import { keepLimitsBy } from '../packages/kept-limits';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import {
-  timeOfChangeTo,
-  timeOfKeepingGuest,
-  timeOfTakingBack,
-  timeSaid,
-} from '../signing/signed-after';
-import { type Changes, changesFor, type Settlement } from './changed-by';
-import type { GroupMember, GroupMembersTable, MembershipChange } from './members';
-import { endsInviteAlone, isOver, isRemoval } from './membership';
+import { hasLeft, isOver, isRemoval, roleGivenBy } from './membership';
+import { Outlook } from './outlook';
 import { takeBackPublicRole } from './public-role';
+import type { GroupMember } from './signed-membership';
 
-// What members sign counts only while they have the role for it.
+// What members sign counts only while they have the role for it. So whoever takes that from an Admin signs first for those
+// who shall stay as they are, and whoever gives it for those whom the new Admin's earlier words would change. For whoever
+// leaves, the devices of the other Admins do it: see `signForLeavers`.
 
 export const ENDS_OWN_ROLE =
   'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
 
-const TAKES_APPROVALS =
-  'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
+const { Admin, None } = GroupMemberRole;
 
 /** Whether members or apps would go with the role that this change takes away. */
-export async function takesApprovals(
-  group: DataContext,
-  change: MembershipChange,
-): Promise<boolean> {
-  const publicKey = await keyLosingRank(group, change);
-  return publicKey !== undefined && hasApprovals(group, publicKey, change.role);
+export async function takesApprovals(group: DataContext, change: GroupMember): Promise<boolean> {
+  const { keys, roles } = await followerOf(group).current();
+  const held = roles.get(change.userId) ?? None;
+  const publicKey = keys.get(change.userId);
+  if (held < Admin || roleGivenBy(change) >= held || !publicKey) return false;
+  const before = await Outlook.of(group);
+  const isOwn = change.userId === group.userContext.userId;
+  if (isOwn) return before.hasGuests() || hasApps(group, publicKey);
+  const after = before.after([change]);
+  const losesMember = before.userIds.some(
+    (id) => id !== change.userId && isIn(before, id) && !isIn(after, id),
+  );
+  return losesMember || (roleGivenBy(change) < Admin && hasApps(group, publicKey));
 }
 
-/**
- * A role decides only about the member who gets it. So whoever takes one away signs before for what rests on it, unless
- * they want that to end, and whoever gives one for the members whom it would change. Answers the date at which the change
- * holds after that, if not at `signedAt`.
- */
+function isIn(outlook: Outlook, userId: string): boolean {
+  return roleGivenBy(outlook.wordOn(userId)) > None;
+}
+
+/** Whether it would cost the signed-in user their own role to sign this, or count for nothing. */
+export async function endsOwnRole(group: DataContext, change: GroupMember): Promise<boolean> {
+  const { userId } = group.userContext;
+  const authority = await followerOf(group).current();
+  const held = authority.roles.get(change.userId) ?? None;
+  const isLeaving = change.userId === userId && isOver(change);
+  const isOfAdmin = Math.max(held, roleGivenBy(change)) >= Admin; // who may have removed the user before
+  if (!isOfAdmin || isLeaving || isFounder(authority, userId)) return false;
+  const before = await Outlook.of(group);
+  if (before.ownRole < held) return false; // the write check refuses that
+  const after = before.after([change]);
+  return after.ownRole < before.ownRole || after.wordOn(change.userId)?.row !== change;
+}
+
+/** An Admin can have let in thousands, and each row waits for the disk. */
+const ROWS_IN_A_TURN = 10;
+
+/** Call it just before the change is signed. With `letsGo`, whoever is here on that Admin's word alone goes with them. */
 export async function settleApprovals(
   group: DataContext,
-  change: MembershipChange,
-  { endsApprovals, signedAt }: { endsApprovals?: boolean; signedAt?: number } = {},
-): Promise<number | undefined> {
-  const publicKey = await keyLosingRank(group, change);
-  if (!publicKey) {
-    if (await removesMember(group, change)) {
-      await endUpdatesBy(group, [change.userId], { decision: ASKED });
-    } else if (await raisesToAdmin(group, change)) {
-      return (await settleOthers(group, change, { signedAt })).signedAt;
-    }
-    return undefined;
+  change: GroupMember,
+  { letsGo = false } = {},
+): Promise<void> {
+  const { userId } = change;
+  const { keys, roles } = await followerOf(group).current();
+  const held = roles.get(userId) ?? None;
+  const role = roleGivenBy(change);
+  const { userId: ownId } = group.userContext;
+  if (userId === ownId || (roles.get(ownId) ?? None) < Math.max(held, role, Admin)) return;
+  if (Math.max(held, role) >= Admin) await signForOthers(group, change, letsGo);
+  if (role >= Math.min(held, Admin)) return;
+  if (held < Admin) {
+    if (isRemoval(change)) await endUpdatesBy(group, [userId], { decision: ASKED });
+    return;
   }
-  if (change.userId === group.userContext.userId) {
-    if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return undefined;
-    throw new Error(TAKES_APPROVALS);
+  const publicKey = keys.get(userId);
+  if (publicKey) await signForGroup(group, userId, publicKey, letsGo);
+}
+
+/** Signs for all whom the change would alter otherwise. Answers who goes: with a leaver, those on their word alone. */
+export async function signForOthers(
+  group: DataContext,
+  change: GroupMember,
+  letsGo = false,
+): Promise<string[]> {
+  const { members } = authorityTables(group);
+  const before = await Outlook.of(group);
+  const pause = pausingEvery(ROWS_IN_A_TURN);
+  const said: GroupMember[] = [];
+  let after = before.after([change]);
+  for (; ; after = before.after([change, ...said])) {
+    const isOpen = (userId: string) =>
+      userId !== change.userId && !said.some((row) => row.userId === userId);
+    const isGuest = (userId: string) => isIn(before, userId) && !isIn(after, userId);
+    const altered = before.userIds.filter(isOpen).flatMap((userId) => {
+      const goes = letsGo || (hasLeft(change) && isGuest(userId));
+      const row = before.wordToKeep(userId, after, goes);
+      return row ? [row] : [];
+    });
+    // What is said of an Admin decides in turn about those whom they had let in. So they come one by one, the first first.
+    const since = ({ userId }: GroupMember) =>
+      before.leadsSince(userId) ?? after.leadsSince(userId) ?? Number.POSITIVE_INFINITY;
+    const [first] = altered.toSorted((a, b) => since(a) - since(b));
+    const isLeader = first !== undefined && since(first) < Number.POSITIVE_INFINITY;
+    said.push(...(isLeader ? [first] : altered));
+    if (!isLeader) break;
   }
-  const { groups, members } = authorityTables(group);
-  if (!endsApprovals) {
-    if (change.role < GroupMemberRole.Admin)
-      await takeBackPublicRole(group, change.userId, publicKey);
-    const settled = await settleOthers(group, change, { signedAt });
+  // An Admin who goes comes after whatever counts by their word, or somebody could be back if the program ended in between.
+  for (const row of said.reverse()) {
+    await pause();
+    await members.repeat(row);
+  }
+  return before.userIds.filter((userId) => isIn(before, userId) && !isIn(after, userId));
+}
+
+/** What they have signed for the group's name, and for its apps. */
+async function signForGroup(
+  group: DataContext,
+  userId: string,
+  publicKey: string,
+  letsGo: boolean,
+): Promise<void> {
+  const { groups } = authorityTables(group);
+  await takeBackPublicRole(group, userId, publicKey);
+  if (letsGo) {
+    const authority = await followerOf(group).current();
+    await keepLimitsBy(group, (row) => isSignedByMember(authority, userId, row));
+    const groupRow = await groups.get(group.dataContextId);
+    if (groupRow && signedByKey(groupRow) === publicKey)
+      await groups.signAndSave(groupRow, UNASKED);
+  } else {
     const { refused } = await groups.resignAuthority({
       signedByKey: publicKey,
       exceptMembers: true,
     });
     // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
     if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
-    if (change.role < GroupMemberRole.Admin) {
-      await endUpdatesBy(group, [change.userId], { isForChosen: true, decision: ASKED });
-    }
-    return settled.signedAt;
   }
-  const { signersByKey } = await followerOf(group).current();
-  const remove = (row: GroupMember) => {
-    const removal = { ...row, deleted: true, role: GroupMemberRole.None };
-    return members.signAndSave(removal, { ...ASKED, isSettled: true });
-  };
-  const settled = await settleOthers(group, change, { remove, signedAt });
-  const keys = settled.formerLeaders;
-  const userIds = keys.map((key) => signersByKey.get(key)?.signer ?? change.userId);
-  for (const [at, key] of keys.entries()) await takeBackPublicRole(group, userIds[at]!, key);
-  const authority = await followerOf(group).current();
-  await keepLimitsBy(group, (row) => userIds.some((id) => isSignedByMember(authority, id, row)));
-  await endUpdatesBy(group, userIds, { isForChosen: true, decision: ASKED });
-  const groupRow = await groups.get(group.dataContextId);
-  if (groupRow && keys.includes(signedByKey(groupRow) ?? '')) {
-    await groups.signAndSave(groupRow, UNASKED);
-  }
-  return settled.signedAt;
+  await endUpdatesBy(group, [userId], { isForChosen: true, decision: ASKED });
 }
 
-/**
- * For signing a role again that somebody else had given, who is about to lose their say. Of Admins who remove each
- * other, the one who has led for longest stays. So whom they had made an Admin may not have led since before them.
- */
-export function afterGranter(
-  { role, signedAt = 0 }: Pick<GroupMember, 'role' | 'signedAt'>,
-  granter: Pick<GroupMember, 'signedAt'> = {},
-): SaveOptions {
-  const isEarly = role >= GroupMemberRole.Admin && timeSaid({ signedAt }) < timeSaid(granter);
-  return isEarly ? { writtenAt: timeOfChangeTo(granter) } : {};
-}
-
-/**
- * The member's key, when the signed-in user may make the change, and it leaves them with less to say. The word of an
- * Admin who has left counts until others have signed for that, or let them in again, and so does that of whomever they had
- * let in.
- */
-async function keyLosingRank(
-  group: DataContext,
-  { userId, role }: MembershipChange,
-): Promise<string | undefined> {
-  const authority = await followerOf(group).current();
-  const { keys, roles } = authority;
-  const held = roles.get(userId) ?? GroupMemberRole.None;
-  const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
-  if (ownRole >= GroupMemberRole.Admin && held === GroupMemberRole.None) {
-    const { members } = authorityTables(group);
-    const member = await members.findOne({ userId: escapeFilterText(userId) });
-    const key = countedKey(member?.publicKey, authority.userRows.get(userId));
-    const isByOthers = member && isOver(member) && signedByKey(member) !== key;
-    return isByOthers ? undefined : key;
-  }
-  const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
-  const publicKey = keys.get(userId);
-  if (!losesRank || ownRole < held || !publicKey) return undefined;
-  // An Admin can have given a member the key of another Admin, whose words count on.
-  const isOfOtherAdmin = [...roles].some(
-    ([id, other]) => id !== userId && other >= GroupMemberRole.Admin && keys.get(id) === publicKey,
-  );
-  return isOfOtherAdmin ? undefined : publicKey;
-}
-
-/** Whether the signed-in user takes a member who is no Admin out of the group. */
-async function removesMember(group: DataContext, change: MembershipChange): Promise<boolean> {
-  const { roles } = await followerOf(group).current();
-  const held = roles.get(change.userId) ?? GroupMemberRole.None;
-  const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
-  const isMember = held > GroupMemberRole.None && held < GroupMemberRole.Admin;
-  return isMember && isRemoval(change) && ownRole >= GroupMemberRole.Admin;
-}
-
-/** What they had said without the right to it, as before they heard that they were no Admin any more, comes to count. */
-async function raisesToAdmin(
-  group: DataContext,
-  { deleted, role, userId }: MembershipChange,
-): Promise<boolean> {
-  const { roles } = await followerOf(group).current();
-  return !deleted && role >= GroupMemberRole.Admin && role > (roles.get(userId) ?? 0);
-}
-
-async function hasApprovals(
-  group: DataContext,
-  publicKey: string,
-  roleLeft: GroupMemberRole,
-): Promise<boolean> {
-  const [members, packages, versions] = await Promise.all([
-    authorityTables(group).members.list({ deleted: { $ne: true } }),
-    Packages(group).list(),
-    PackageVersions(group).list(),
-  ]);
-  const isTheirs = (row: object) => getPublicKeyFromObjectSignature(row) === publicKey;
-  return (
-    members.some((row) => isTheirs(row) && !mayGrant(roleLeft, row.role)) ||
-    (!mayGrant(roleLeft, GroupMemberRole.None) && [...packages, ...versions].some(isTheirs))
-  );
-}
-
-/** An Admin can have let in thousands, and each row waits for the disk. */
-const ROWS_IN_A_TURN = 10;
-
-/**
- * Signs for the others whose role rests on words that will count no more, so that nobody is back or gets more by that.
- */
-export async function settleOthers(
-  group: DataContext,
-  change: MembershipChange,
-  {
-    remove,
-    ...settlement
-  }: Pick<Settlement, 'isInVain' | 'signedAt'> & {
-    /** For whoever is in the group on these words alone, if they are to go. */
-    readonly remove?: (row: GroupMember) => Promise<unknown>;
-  } = {},
-): Promise<Pick<Changes, 'formerLeaders' | 'signedAt'>> {
-  const { members } = authorityTables(group);
-  const changes = await changesFor(group, change, { letsGo: !!remove, ...settlement });
-  if (changes.endsOwnRole) throw new Error(ENDS_OWN_ROLE);
-  const pause = pausingEvery(ROWS_IN_A_TURN);
-  const going: GroupMember[] = [];
-  for (const { granter, isBesideInvite, key, role, row, saidAt } of changes.members) {
-    await pause();
-    if (role === undefined) continue;
-    if (isOver(row)) await sayEndAgain(members, row, saidAt);
-    else if (role === GroupMemberRole.None) going.push(row);
-    else {
-      const said = { ...row, role, publicKey: key };
-      const timeOf = isBesideInvite ? timeOfKeepingGuest : timeOfTakingBack;
-      const writtenAt = timeOf({ signedAt: saidAt });
-      const later = afterGranter({ role, signedAt: saidAt }, granter);
-      await members.signAndSave(said, { writtenAt, ...later, isSettled: true });
-    }
-  }
-  for (const row of remove ? [] : changes.resting) {
-    await pause();
-    await members.signAndSave(row, { writtenAt: timeOfKeepingGuest(row), isSettled: true });
-  }
-  for (const { grant, isOut, row } of remove ? [] : changes.others) {
-    await pause();
-    // No more than that for whoever is out: they may have dated it before others led.
-    const role = (
-      isOut ? Math.min(grant.role, GroupMemberRole.Writer) : grant.role
-    ) as GroupMemberRole;
-    await members.signBeneath(row, { role, publicKey: grant.key }, timeOfTakingBack(grant));
-  }
-  if (going.length > 0) {
-    const userIds = going.map(({ userId }) => userId);
-    await endUpdatesBy(group, userIds);
-  }
-  // Last, and whoever was let in by one of them before that one, or somebody could be back if the program ended in between.
-  for (const row of going.sort((a, b) => (b.signedAt ?? 0) - (a.signedAt ?? 0))) {
-    await pause();
-    await remove?.(row);
-  }
-  return changes;
-}
-
-/** In the user's name, just after all that it ends, so that it yields to whatever others have decided since. */
-async function sayEndAgain(
-  members: GroupMembersTable,
-  row: GroupMember,
-  saidAt: number,
-): Promise<void> {
-  if (endsInviteAlone(row)) await members.signAndSave(row, UNASKED);
-  else await members.renewRemoval(row, saidAt);
+async function hasApps(group: DataContext, publicKey: string): Promise<boolean> {
+  const rows = [...(await Packages(group).list()), ...(await PackageVersions(group).list())];
+  return rows.some((row) => getPublicKeyFromObjectSignature(row) === publicKey);
 }

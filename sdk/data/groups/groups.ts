@@ -10,14 +10,12 @@ import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
   type RowSigner,
-  signAsStored,
   stampSignAndSave,
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { withKeysOf } from './keys';
 import { type ResignOptions, type ResignReport, resignGroupAuthority } from './re-sign';
-import { versionsSourceOf } from './versions-source';
 
 export { groupsTableName };
 
@@ -64,13 +62,6 @@ export class GroupsTable extends Table<Group> {
     const { founderKey, ...shared } = { signature: '', ...group };
     const row = this.groupId || !founderKey ? shared : { ...shared, founderKey };
     return stampSignAndSave(this, signerSlot.get(), await withOwnKeys(this, row), options);
-  }
-
-  /** Replaces a version of the user's own that others have followed with theirs, which go on standing. */
-  async signBeneath(group: Group, signedAt: number): Promise<void> {
-    const row = await withOwnKeys(this, { ...group, signedAt });
-    const signed = await signAsStored(this, signerSlot.get(), row);
-    await versionsSourceOf(this)?.addEarlierVersion(signed);
   }
 
   /** Signs the group's authority rows again as the signed-in user: all, or those of one key. */

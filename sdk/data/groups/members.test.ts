@@ -13,11 +13,9 @@ import {
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { idFromKey, newid } from '../../util/ids';
-import { authorityOf } from '../authority/authority';
-import { Users, writeResolvedUserKey } from '../users/users';
+import { writeResolvedUserKey } from '../users/users';
 import { type GroupMember, GroupMembers, membershipOf } from './members';
-import { hasLeft, isBackUnheard } from './membership';
-import { MembershipHistory } from './membership-history';
+import { hasLeft } from './membership';
 
 const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
 
@@ -68,66 +66,28 @@ test('a removal is a later signed row', async () => {
   assert.equal(signedByKey(removed), ann.keys.publicKey);
 });
 
-test('a new role brings back nobody who was removed before it, and a new Admin comes after the others', async () => {
-  const ann = await openPerson();
-  const group = await foundGroup(ann);
+test('a row tells what was decided and when, also once it is signed again', async () => {
+  const group = await foundGroup(await openPerson());
   const members = GroupMembers(group);
-  const [ben, cleo] = [newIdentity('Ben'), newIdentity('Cleo')];
-  const roleOfCleo = (role: GroupMemberRole, ageMs: number) =>
-    signedMembership(group.dataContextId, ann, cleo, role, { signedAt: Date.now() - ageMs });
-  await Users(group).save({ ...cleo.user });
-  const granted = await members.save(roleOfCleo(Writer, 60_000));
-  await members.signAndSave({ ...granted, role: Reader });
-  await members.save(roleOfCleo(None, 30_000)); // it arrives only now
-  assert.equal(await members.roleOf(cleo.userId), None);
-  const letInAgain = await members.signAndSave({ ...granted, role: Writer });
-  assert.deepEqual([await members.roleOf(cleo.userId), letInAgain.deleted], [Writer, false]);
-
-  const { signedAt = 0 } = await addMember(group, ben, Admin);
-  assert.ok((await members.signAndSave({ ...letInAgain, role: Admin })).signedAt! > signedAt);
-});
-
-test('no Admin is made in the future, whatever date another has given what a link gives', async () => {
-  const ann = await openPerson();
-  const group = await foundGroup(ann);
-  const [cleo, zoe] = [newIdentity('Cleo'), newIdentity('Zoe')];
-  const granted = await addMember(group, cleo, Writer);
-  const signedAt = Date.UTC(2025, 11, 31); // 1.75e12 ms later is the year 2081
-  await GroupMembers(group).save(
-    signedMembership(group.dataContextId, ann, zoe, Admin, { signedAt }),
+  const bob = newIdentity('Bob');
+  const invite = { id: 'x' };
+  const row = await members.signAndSave(
+    { ...signedMembership(group.dataContextId, bob, bob, Reader) },
+    { invite },
   );
-  const raised = await GroupMembers(group).signAndSave({ ...granted, role: Admin });
-  assert.ok(raised.signedAt! < Date.now() + 60_000);
-});
-
-test('to let in a new key of a member is no new role, but a decision of now', async () => {
-  const ann = await openPerson();
-  const group = await foundGroup(ann);
-  const dan = newIdentity('Dan');
-  const signedAt = Date.now() - 60_000;
-  const grant = signedMembership(group.dataContextId, ann, dan, Writer, { signedAt });
-  const { groupMemberId, groupId, userId } = await GroupMembers(group).save(grant);
-  const { publicKey } = newIdentity('Dan', userId).keys;
-  const recovered = { groupMemberId, groupId, userId, publicKey, role: Reader };
-  const letIn = await GroupMembers(group).signAndSave(recovered);
-  assert.ok(letIn.signedAt! > signedAt + 30_000);
-});
-
-test('whoever is let in again has a new grant, however soon after their removal', async (t) => {
-  const ann = await openPerson();
-  const group = await foundGroup(ann);
-  const [dan, startedAt] = [newIdentity('Dan'), Date.now()];
-  await addMember(group, dan, Writer);
-  let now = startedAt;
-  t.mock.method(Date, 'now', () => now);
-  for (const afterMs of [1, 50, 500, 1000, 2990]) {
-    now += 60_000;
-    const removal = await addMember(group, dan, None);
-    now += afterMs;
-    const versions = [removal, await addMember(group, dan, Writer)];
-    const { words } = new MembershipHistory(versions, { authority: await authorityOf(group) });
-    assert.equal(words[1]?.meaning, 'grant', `${afterMs} ms after`);
-  }
+  const { at } = row.decision!;
+  assert.deepEqual(row.decision, { inviteId: 'x', change: 0, at });
+  const raised = await members.signAndSave({ ...row, role: Admin });
+  const { leaderSince } = raised.decision!;
+  assert.deepEqual(raised.decision, { inviteId: 'x', change: 1, at, leaderSince });
+  const again = await members.repeat(raised);
+  assert.deepEqual(again.decision, raised.decision);
+  assert.ok(again.signedAt! > raised.signedAt! && leaderSince! > at);
+  const removal = await members.signAndSave({ ...again, role: None, deleted: true });
+  assert.deepEqual(removal.decision, { change: 0, at: removal.decision!.at });
+  const { publicKey } = bob.keys;
+  const back = await members.signAndSave({ ...removal, publicKey, role: Writer, deleted: false });
+  assert.ok(back.decision!.at > removal.decision!.at && removal.decision!.at > at);
 });
 
 test('a farewell names the key that has signed it, also once that has followed another, or it would pass for a removal by others', async () => {
@@ -138,23 +98,7 @@ test('a farewell names the key that has signed it, also once that has followed a
   signAs(next);
   const own = (await membershipOf(group, ben.userId))!;
   const farewell = { ...own, role: None, deleted: true };
-  assert.ok(hasLeft(await GroupMembers(group).signAndSave(farewell, { endsApprovals: true })));
-});
-
-test('whoever is let in soon after an Admin was made has a grant of now, also where their removal is yet unheard', async (t) => {
-  const ann = await openPerson();
-  const group = await foundGroup(ann);
-  let now = Date.now() + 60_000;
-  t.mock.method(Date, 'now', () => now);
-  const { signedAt = 0 } = await addMember(group, newIdentity('Cleo'), Admin);
-  for (const afterMs of [1000, 2990, 5004]) {
-    now = signedAt + afterMs;
-    const grant = await addMember(group, newIdentity('Dan'), Writer);
-    const removal = { ...grant, deleted: true, role: None, signedAt: signedAt + 500 };
-    const signingKey = signedByKey(grant)!;
-    const counted = [removal, grant].map((version) => ({ ...version, signingKey }));
-    assert.equal(isBackUnheard(counted, [signedAt]), false, `${afterMs} ms after`);
-  }
+  assert.ok(hasLeft(await GroupMembers(group).signAndSave(farewell)));
 });
 
 test("nobody can take the founder's role away, which counts whatever the row says", async () => {
@@ -196,26 +140,4 @@ test('of two memberships in which two people say the same, the derived id stays,
   for (const other of [derived, ...differences.map((changes) => twin(newid(), changes))]) {
     assert.equal(members.resolveUniqueConflict(derived, other), undefined);
   }
-});
-
-test('a removal ends a grant from a clock ahead, also where others change that who have yet to hear', async () => {
-  const ann = await openPerson();
-  const group = await foundGroup(ann);
-  const members = GroupMembers(group);
-  const signedAt = Date.now() + 180_000;
-  const grant = signedMembership(group.dataContextId, ann, newIdentity(), Writer, { signedAt });
-  const { groupMemberId } = await members.save(grant);
-  await members.delete(groupMemberId);
-  const changedAt = signedAt + 1000; // by somebody who goes by the same clock
-  assert.ok((await members.get(groupMemberId))!.signedAt! > changedAt);
-});
-
-test('another role follows a grant from a clock ahead as it does any other, and seems to be signed by no program', async () => {
-  const ann = await openPerson();
-  const group = await foundGroup(ann);
-  const signedAt = Date.now() + 120_000;
-  const grant = signedMembership(group.dataContextId, ann, newIdentity(), Writer, { signedAt });
-  const members = GroupMembers(group);
-  const changed = await members.signAndSave({ ...(await members.save(grant)), role: Reader });
-  assert.equal(changed.signedAt, signedAt + 1000);
 });

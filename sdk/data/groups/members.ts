@@ -11,41 +11,33 @@ import type {
   SaveOptions,
   UniqueConflictResolution,
 } from '../../orm/types';
-import { isAsked } from '../../orm/unasked';
-import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { ASKED } from '../../orm/unasked';
+import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
+import { wordsAmong } from '../authority/as-counted';
+import { countedVersions } from '../authority/counted-memberships';
 import { followerOf } from '../authority/followers';
-import { chainOfGrants } from '../authority/grant-chain';
-import {
-  groupSigner,
-  isFounder,
-  readmitsFounder,
-  roleInGroupAuthority,
-} from '../authority/queries';
+import { isFounder, readmitsFounder, roleInGroupAuthority } from '../authority/queries';
 import { groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
-  timeAfterChangesTo,
-  timeOfChangeTo,
-  timeOfDecision,
-  timeOfRenewedRemoval,
-  timeSaid,
-} from '../signing/signed-after';
-import {
   checkOwnSave,
   type RowSigner,
-  signAsStored,
   signedInUserId,
-  stampSignAndSave,
+  stampAndSign,
   type Unsigned,
 } from '../signing/signed-save';
 import { currentWriteTime } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
-import { ENDS_OWN_ROLE, settleApprovals, takesApprovals } from './approvals';
-import { gainsNothing } from './changed-by';
-import { isForSignersKey, isOver, markedAsReturn } from './membership';
-import { type GroupMember, groupMemberSchema } from './signed-membership';
-import { pastVersionsOf, versionsOf, versionsSourceOf } from './versions-source';
+import { ENDS_OWN_ROLE, endsOwnRole, settleApprovals, takesApprovals } from './approvals';
+import { isEndOfInvite, isForSignersKey, isOver, roleGivenBy } from './membership';
+import {
+  type Decision,
+  decisionOf,
+  type GroupMember,
+  groupMemberSchema,
+} from './signed-membership';
+import { versionsOf, versionsSourceOf } from './versions-source';
 
 export { type GroupMember, groupMemberSchema, groupMembersTableName };
 
@@ -70,8 +62,8 @@ export interface MembershipSaveOptions extends SaveOptions {
    * Otherwise they stay, on the word of the one who signs.
    */
   endsApprovals?: boolean;
-  /** Set by `settleApprovals`, which has dealt with them already. */
-  isSettled?: boolean;
+  /** By which the member is let in. An offer, such as an open link, decides on nobody: it stands beneath all that is decided. */
+  invite?: { readonly id?: string; readonly isOffer?: boolean };
 }
 
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
@@ -88,30 +80,61 @@ export class GroupMembersTable extends Table<GroupMember> {
     return super.save(member, options);
   }
 
+  /** What the signed-in user decides now. Answers what stands of the member then. */
   @ProxyClientTableMethodCalls()
   async signAndSave(
     member: Unsigned<GroupMember>,
-    { endsApprovals, isSettled, ...options }: MembershipSaveOptions = {},
+    { endsApprovals, invite }: MembershipSaveOptions = {},
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
-    if (!isSettled && (await this.endsOwnRole(member))) throw new Error(ENDS_OWN_ROLE);
-    const stored =
-      (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
-    const publicKey = await this.#keyToGrant(member, stored);
-    const { groupMemberId } = stored ?? member; // the row may have come under another id since
-    const version = { signature: '', ...member, groupMemberId, ...(publicKey && { publicKey }) };
-    // A person may know of all that was said. The program only signs again what stands.
-    const isOfProgram = stored && !isAsked(options);
-    const known = isOfProgram ? [stored] : await this.#heededVersions(stored);
-    const grant = markedAsReturn(version, known);
-    const signedAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
-    const mustSettle = this.groupId !== undefined && !isSettled;
-    const settledAt =
-      mustSettle &&
-      (await settleApprovals(await dataContextOfTable(this), member, { endsApprovals, signedAt }));
-    const writtenAt = settledAt || signedAt;
-    const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
-    return stampSignAndSave(this, signMembership, grant, saveOptions, stored);
+    const word = await this.#decide(member, invite);
+    if (this.groupId && !invite?.isOffer) {
+      const group = await dataContextOfTable(this);
+      if (await endsOwnRole(group, word)) throw new Error(ENDS_OWN_ROLE);
+      await settleApprovals(group, word, { letsGo: endsApprovals });
+    }
+    return this.repeat(word);
+  }
+
+  /** Signs what somebody has decided, as they have decided it, whenever that was. */
+  async repeat(word: GroupMember): Promise<GroupMember> {
+    const stored = await this.findOne(membershipFilter(word));
+    const groupMemberId = stored?.groupMemberId ?? word.groupMemberId; // it may have come under another id since
+    const now = await currentWriteTime(this.dataSource, groupMemberId);
+    const writtenAt = Math.max(now, decisionOf(word).at); // by a clock that was ahead of ours
+    const row = { ...word, groupMemberId };
+    const signed = await stampAndSign(this, signMembership, row, { writtenAt }, stored);
+
+    const counted = await this.#countedAmong([...(await versionsOf(this, stored)), signed]);
+    const standing = counted.at(-1);
+    const source = versionsSourceOf(this);
+    if (source && standing && standing !== signed && counted.includes(signed)) {
+      await source.addVersion(signed, standing);
+      return standing;
+    }
+    const options = { ...ASKED, restoreIfDeleted: true, saveAsSnapshot: true };
+    return this.save(signed, { ...options, writtenAt: signed.signedAt });
+  }
+
+  /** Ends what the signed-in user has given by an invite. What else was given stays. */
+  async endInvite(
+    { groupId, userId, publicKey }: Pick<GroupMember, 'groupId' | 'userId' | 'publicKey'>,
+    inviteId: string,
+  ): Promise<void> {
+    const groupMemberId = deterministicGroupMemberId(groupId, userId);
+    const end = { role: GroupMemberRole.None, deleted: true, signature: '' };
+    const decision = { inviteId, change: 0, at: Date.now() };
+    await this.repeat({ groupMemberId, groupId, userId, publicKey, ...end, decision });
+  }
+
+  /** Whether the member would have a role without what was given by that invite. */
+  async isInBeside(
+    member: Pick<GroupMember, 'groupId' | 'userId'>,
+    inviteId: string,
+  ): Promise<boolean> {
+    const said = await versionsOf(this, await this.findOne(membershipFilter(member)));
+    const others = said.filter(({ decision }) => decision?.inviteId !== inviteId);
+    return roleGivenBy((await this.#countedAmong(others)).at(-1)) > GroupMemberRole.None;
   }
 
   /** The role that counts. The window asks the host, which has checked every signature already. */
@@ -134,29 +157,15 @@ export class GroupMembersTable extends Table<GroupMember> {
    */
   @ProxyClientTableMethodCalls()
   async endsOwnRole(change: MembershipChange): Promise<boolean> {
-    const { userId, role } = change;
-    const ownUserId = await signedInUserId(this);
-    const isLeaving = userId === ownUserId && role <= GroupMemberRole.None;
-    if (!this.groupId || isLeaving) return false;
-    const group = await dataContextOfTable(this);
-    const authority = await followerOf(group).current();
-    const held = authority.roles.get(userId) ?? GroupMemberRole.None;
-    if (isFounder(authority, ownUserId) || held < GroupMemberRole.Admin) return false;
-    if (readmitsFounder(authority, change)) return false;
-    const admins = await this.list({
-      deleted: { $ne: true },
-      role: { $gte: GroupMemberRole.Admin },
-    });
-    const adminsByUserId = new Map(admins.map((admin) => [admin.userId, admin]));
-    // Others may have let them in as well.
-    const mayRest = chainOfGrants(ownUserId, adminsByUserId, authority).has(userId);
-    return mayRest && gainsNothing(group, change);
+    if (!this.groupId) return false;
+    return endsOwnRole(await dataContextOfTable(this), await this.#decide(this.#rowOf(change)));
   }
 
   /** Whether members or apps would go with the role that this change takes away. */
   @ProxyClientTableMethodCalls()
   async takesApprovals(change: MembershipChange): Promise<boolean> {
-    return !!this.groupId && takesApprovals(await dataContextOfTable(this), change);
+    if (!this.groupId) return false;
+    return takesApprovals(await dataContextOfTable(this), await this.#decide(this.#rowOf(change)));
   }
 
   /** A delete carries no signature, so a removal is a signed row that says so. */
@@ -194,83 +203,51 @@ export class GroupMembersTable extends Table<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
   }
 
-  /**
-   * Signs the removal of somebody again whom another role has brought back unheard. What they have signed since is
-   * not kept, as with the first removal. It comes after the stored row, and after what was said at `saidAt`.
-   */
-  async renewRemoval(stored: GroupMember, saidAt = 0): Promise<GroupMember | undefined> {
-    const known = await versionsOf(this, stored);
-    const isBlocked = known.some((version) => isOver(version) && !version.deleted);
-    const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
-    if (await this.endsOwnRole(removal)) return undefined; // others sign it too
-    const latestAt = Math.max(stored.signedAt ?? 0, saidAt);
-    const writtenAt = timeOfRenewedRemoval({ signedAt: latestAt });
-    return stampSignAndSave(this, signMembership, removal, { writtenAt }, stored);
+  #rowOf(change: MembershipChange): Unsigned<GroupMember> {
+    const groupId = this.groupId ?? '';
+    const groupMemberId = deterministicGroupMemberId(groupId, change.userId);
+    return { groupMemberId, groupId, ...change };
   }
 
-  /**
-   * Replaces a version of the user's own that others have followed with theirs, which go on standing. Only once those
-   * end, it says whether the member is still let in.
-   */
-  async signBeneath(
-    own: GroupMember,
-    said: Pick<GroupMember, 'deleted' | 'publicKey' | 'role'>,
-    signedAt: number,
-  ): Promise<void> {
-    const stored = await this.findOne(membershipFilter(own));
-    if (signedAt >= (stored?.signedAt ?? 0)) return;
-    const { deleted: _, ...grant } = own;
-    const signed = await signAsStored(this, signMembership, { ...grant, ...said, signedAt });
-    await versionsSourceOf(this)?.addEarlierVersion(signed);
-  }
-
-  /**
-   * To let somebody in, or to end their membership, is dated now. Another role is dated soon after the grant that it
-   * changes, or it would bring back somebody whose removal its signer has not heard of. Of two that change the same
-   * grant, the lower role counts.
-   *
-   * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others, which
-   * may be after such a removal. That is then signed again: see `isBackUnheard`.
-   */
-  async #dateOf(
-    { groupMemberId, userId, role, publicKey, deleted }: Unsigned<GroupMember>,
-    stored: GroupMember | undefined,
-  ): Promise<number | undefined> {
-    if (!this.groupId) return undefined;
+  /** The row with what is decided by it now: see `membership.ts`. */
+  async #decide(
+    member: Unsigned<GroupMember>,
+    invite?: MembershipSaveOptions['invite'],
+  ): Promise<GroupMember> {
+    const stored =
+      (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
+    const publicKey = await this.#keyToGrant(member, stored);
     const { Admin, None } = GroupMemberRole;
     const { keys, roles } = await followerOf(await dataContextOfTable(this)).current();
-    const held = roles.get(userId) ?? None;
-    const isSameMember = held > None && keys.get(userId) === publicKey;
-    const isChange = isSameMember && !isOver({ role, deleted }) && role !== held;
-    const isAdmin = { role: { $gte: Admin } };
-    if (stored && isChange) {
-      const admins = role >= Admin && held < Admin ? await this.list(isAdmin) : [];
-      // What a link gives can bear the date of one that is used in fifty years, and no device takes a role of then.
-      const adminsSince = admins.map(({ signedAt = 0 }) => ({
-        signedAt: Math.max(signedAt, Math.min(timeSaid({ signedAt }), Date.now())),
-      }));
-      return timeOfChangeTo(stored, ...adminsSince);
+    const held = keys.get(member.userId) === publicKey ? (roles.get(member.userId) ?? None) : None;
+    const before = decisionOf(stored ?? {});
+    const said = (await versionsOf(this, stored)).filter((word) => !isEndOfInvite(word));
+    const known = said.map(decisionOf);
+    const latest = Math.max(...known.map(({ at }) => at));
+    const now = Math.ceil(await currentWriteTime(this.dataSource, member.groupMemberId));
+    let decision: Decision;
+    if (stored && held > None && !isOver(member) && !invite) {
+      // What an Admin's guest has said of them counts once that guest stays without them.
+      const changes = known.filter(({ at }) => at === latest).map(({ change }) => change);
+      decision = { ...before, at: latest, change: Math.max(...changes) + 1 };
+    } else {
+      const at = invite?.isOffer ? 0 : Math.max(now, latest + 1);
+      decision = { ...(invite?.id && { inviteId: invite.id }), change: 0, at };
     }
-    const isEndOfInvite = { deleted: true, role: { $gt: None } }; // which may have been that of an Admin
-    const admins = await this.list({ $or: [isAdmin, isEndOfInvite] });
-    const now = await currentWriteTime(this.dataSource, groupMemberId);
-    // Others may know of a removal, which a role that seems to follow the appointment of an Admin does not end.
-    if (!stored) return timeOfDecision(now, admins);
-    const past = await pastVersionsOf(this, groupMemberId);
-    const earliest = Math.max(now, timeAfterChangesTo(stored));
-    return timeOfDecision(earliest, [stored, ...past, ...admins]);
+    if (roleGivenBy(member) >= Admin) {
+      const since = held >= Admin ? (before.leaderSince ?? before.at) : now;
+      decision = { ...decision, leaderSince: since };
+    }
+    return { ...member, signature: '', ...(publicKey && { publicKey }), decision };
   }
 
-  /** All that stands or was said by those who are Admins: whoever was one before can add a version of any date. */
-  async #heededVersions(stored: GroupMember | undefined): Promise<GroupMember[]> {
-    const versions = await versionsOf(this, stored);
-    if (!this.groupId) return versions;
+  /** Of the versions of one row, those that count by the roles in force. The last of them stands. */
+  async #countedAmong(versions: readonly GroupMember[]): Promise<GroupMember[]> {
+    if (!this.groupId) return [];
     const authority = await followerOf(await dataContextOfTable(this)).current();
-    return versions.filter(
-      (version) =>
-        version === stored ||
-        mayGrant(groupSigner(authority, version)?.signerRole ?? 0, version.role),
-    );
+    const signers = [...authority.signersByKey];
+    const roles = new Map(signers.map(([key, { signerRole }]) => [key, signerRole]));
+    return countedVersions(wordsAmong(versions, authority), roles).map(({ row }) => row);
   }
 
   /** The row would go from everybody's list, and the role would count all the same. */
@@ -295,22 +272,11 @@ export class GroupMembersTable extends Table<GroupMember> {
     // Of a founder who has returned, the group keeps the profile of the key that is lost.
     const profile = userId === group.founderUserId ? undefined : group.users.get(userId);
     const knownKey = publicKey ?? group.keys.get(userId) ?? profile?.publicKey ?? stored?.publicKey;
-    const ownKey = group.keys.get(userContext.userId);
-    if (knownKey && (knownKey !== ownKey || userId === userContext.userId)) return knownKey;
-    // Another Admin has put the user's own key on that row: see `signMembership`.
-    const heeded = knownKey ? await this.#heededVersions(stored) : [];
-    const isForOtherKey = ({ publicKey: key }: GroupMember) => !!key && key !== ownKey;
-    const earlier = heeded.filter(isForOtherKey).toSorted(compareSignedAt).at(-1);
-    if (earlier) return earlier.publicKey;
     if (knownKey) return knownKey;
     throw new Error(
       `No signed profile for user ${userId} on this device: pass the member's publicKey`,
     );
   }
-}
-
-function compareSignedAt(a: GroupMember, b: GroupMember): number {
-  return (a.signedAt ?? 0) - (b.signedAt ?? 0);
 }
 
 /**

@@ -29,7 +29,6 @@ export async function takeBackPublicRole(
   const byOthers = openingBeside(isTheirs, openingsAmong(versions), authority);
   // They may have left it less open than others had. Nobody is asked whether to open it further.
   if ((byOthers?.publicRole ?? GroupMemberRole.None) >= stored.publicRole) return;
-  // What others had opened may fall as well, once this device hears of that: see `takeBackCarriedOpening`.
   await groups.signAndSave(opened(stored, byOthers), byOthers?.publicRole ? UNASKED : ASKED);
 }
 

@@ -116,9 +116,7 @@ test('an Admin vouches for nobody on whose word they are in the group themselves
   }
   assert.deepEqual(await rolesOf(bob, cat, dan, eve), [Admin, Admin, Writer, Admin]);
   const own = (await GroupMembers(group).findOne({ userId: eve.userId }))!;
-  await assert.rejects(GroupMembers(group).delete(own), /would go with your role/);
-  const leaving = { ...own, deleted: true, role: None };
-  await GroupMembers(group).signAndSave(leaving, { endsApprovals: true });
+  await GroupMembers(group).delete(own);
   assert.deepEqual(await rolesOf(bob, cat, eve), [Admin, Admin, None]);
 });
 

@@ -7,12 +7,14 @@ import type { DataFilter, Row, SaveOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
 import { errorMessage } from '../../util/errors';
 import { nextTurn } from '../../util/timers';
+import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { SignedPackageTable } from '../signing/signed-package-table';
 import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
 import { TableDefinitions } from '../table-definitions';
+import { ENDS_OWN_ROLE, endsOwnRole } from './approvals';
 import { type GroupMember, GroupMembers } from './members';
 import { isForSignersKey } from './membership';
 
@@ -53,25 +55,26 @@ export async function resignGroupAuthority(
   async function resignTable<T extends SignedRow>(
     table: AuthorityTable<T>,
     filter: DataFilter,
-    forHostSigner = (row: T): T => row,
+    signByHost = (row: T): Promise<T> => table.signAndSave(row, options),
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
     await resignEach(table, await table.list(filter), wanted, report, async (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
-        : table.signAndSave(forHostSigner(row), options),
+        : signByHost(row),
     );
   }
 
   await resignTable(authorityTables(groupContext).groups, { groupId });
-  // Without its key, the grant is made again for the one that the member has now.
-  const forPresentKey = (member: GroupMember) => {
+  const members = GroupMembers(groupContext);
+  const repeat = async (member: GroupMember) => {
     const isOwn = member.userId === groupContext.userContext.userId;
     if (!isOwn && isForSignersKey(member)) throw new Error('This role is for the key of its giver');
-    const { publicKey: _granted, ...row } = member;
-    return row;
+    if (await endsOwnRole(groupContext, member)) throw new Error(ENDS_OWN_ROLE);
+    const { keys } = await followerOf(groupContext).current();
+    return members.repeat({ ...member, publicKey: keys.get(member.userId) ?? member.publicKey });
   };
-  if (!exceptMembers) await resignTable(GroupMembers(groupContext), { groupId }, forPresentKey);
+  if (!exceptMembers) await resignTable(members, { groupId }, repeat);
   await resignTable(Packages(groupContext), {});
   await resignTable(PackageVersions(groupContext), {});
   return report;

@@ -5,7 +5,22 @@ import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import type { Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
-import { isByLink } from '../signing/signed-after';
+import type { Word } from './words';
+
+/** What somebody has decided, apart from when it was signed: others may sign it again as it is. */
+const decisionSchema = z
+  .object({
+    /** The invite or link by which the member has the role. A removal has none: it ends all of them. */
+    inviteId: z.string().optional(),
+    /** How many times the role had been changed by then. */
+    change: z.number().int().min(0),
+    /** When, in milliseconds. An open link decides on nobody, so what it gives is dated 0. */
+    at: z.number().min(0),
+    /** Since when the member is an Admin, or more. */
+    leaderSince: z.number().min(0).optional(),
+  })
+  .strict();
+export type Decision = Readonly<z.infer<typeof decisionSchema>>;
 
 export const groupMemberSchema = z.object({
   groupMemberId: zodPeerId,
@@ -17,18 +32,22 @@ export const groupMemberSchema = z.object({
   signature: z.string(),
   signedAt: z.number().optional(),
   deleted: z.boolean().optional(),
+  /** Without one, it was decided when it was signed. */
+  decision: decisionSchema.optional(),
 });
 export type GroupMember = z.infer<typeof groupMemberSchema>;
 
 const storedForm = groupMemberSchema.strict();
 const DERIVED_ID_PREFIX = '000gmbr0';
 
-/** What somebody has said of a member. */
-export interface SignedMembership extends Pick<GroupMember, 'deleted' | 'role' | 'userId'> {
-  readonly signedAt: number;
-  readonly signingKey: string;
-  /** The key that the row names. */
+/** A word, and the key that its row names for the member. */
+export interface SignedMembership extends Word {
+  readonly userId: string;
   readonly grantedKey: string | undefined;
+}
+
+export function decisionOf({ decision, signedAt = 0 }: Partial<GroupMember>): Decision {
+  return decision ?? { change: 0, at: signedAt };
 }
 
 /** Nothing for a row that no device takes, whoever has signed it. */
@@ -44,39 +63,8 @@ export function signedMembershipIn(
   const isDerived = groupMemberId.startsWith(DERIVED_ID_PREFIX);
   if (isDerived && groupMemberId !== deterministicGroupMemberId(groupId, userId)) return undefined;
   const signingKey = signedByKey(row);
-  if (!signingKey || signedAt === undefined) return undefined;
-  return { deleted, grantedKey, role, signedAt, signingKey, userId };
-}
-
-/**
- * Tells what was said from anything else. Anybody can hand in a signed row again, as another change, and write its
- * signature in another way.
- */
-export function nameOfWord(
-  { deleted, role, signedAt }: Pick<GroupMember, 'deleted' | 'role' | 'signedAt'>,
-  signingKey: string | undefined,
-  memberKey: string | undefined,
-): string {
-  return [signingKey, signedAt, role, deleted, memberKey].join();
-}
-
-/**
- * With what right somebody says it. Their next word takes the place only of one that needs the same: with a lower role, an
- * Owner may keep one and lose the other. And what their link gives replaces nothing that they have decided.
- */
-export function rightToSay({ role, signedAt }: { role: number; signedAt?: number }): string {
-  return `${role > GroupMemberRole.Admin} ${isByLink({ signedAt }) && role}`;
-}
-
-/** Of what each has said, only the last, as in a store. */
-export function latestOfEach<
-  Version extends Pick<SignedMembership, 'role' | 'signedAt' | 'signingKey'>,
->(versions: readonly Version[]): Version[] {
-  const latestByVoice = new Map<string, Version>();
-  for (const version of versions) {
-    const voice = `${version.signingKey} ${rightToSay(version)}`;
-    latestByVoice.delete(voice); // moves it to the end
-    latestByVoice.set(voice, version);
-  }
-  return [...latestByVoice.values()];
+  const decision = decisionOf(row);
+  // Nobody could overrule what was decided after all that others will ever sign.
+  if (!signingKey || signedAt === undefined || decision.at > signedAt) return undefined;
+  return { decision, deleted, grantedKey, role, signedAt, signingKey, userId };
 }

@@ -7,15 +7,10 @@ export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
   /** The same, and what they have replaced since. */
   getPastVersions(recordId: string): Promise<T[]>;
-  /**
-   * Of those records the first that name a key, above all one of these. They are in the order in which they came: whoever
-   * signs can date them as they like.
-   */
-  getFirstVersions(recordIds: readonly string[], publicKeys: readonly string[]): Promise<T[]>;
   /** What everybody has said last of each row, also where it does not count. */
   getLatestVersions(): Promise<T[]>;
-  /** Adds a signed one that others have overruled already. The row stays as it is. */
-  addEarlierVersion(row: T): Promise<void>;
+  /** Adds a signed one, and shows the one that stands then. */
+  addVersion(version: T, standing: T): Promise<void>;
 }
 
 /** Nothing in the window, which has no store. */

@@ -20,12 +20,22 @@ export async function stampSignAndSave<T extends SignedRow>(
   options?: SaveOptions,
   stored?: T,
 ): Promise<T> {
-  const stamp = await signingStamp(table, row, stored, options?.writtenAt);
+  const signed = await stampAndSign(table, signer, row, options, stored);
+  return table.save(signed, { ...options, saveAsSnapshot: true, writtenAt: signed.signedAt });
+}
+
+export async function stampAndSign<T extends SignedRow>(
+  table: Table<T>,
+  signer: RowSigner<T>,
+  row: T,
+  { writtenAt }: SaveOptions = {},
+  stored?: T,
+): Promise<T> {
+  const stamp = await signingStamp(table, row, stored, writtenAt);
   const stamped = { ...row, ...stamp };
   // An approval copied from a group into the personal store must not go on naming that group.
   if (!stamp.signedContextId) delete stamped.signedContextId;
-  const signed = await signAsStored(table, signer, stamped);
-  return table.save(signed, { ...options, saveAsSnapshot: true, writtenAt: signed.signedAt });
+  return signAsStored(table, signer, stamped);
 }
 
 /** A member without a column is left out: the signature would cover what the store then drops. */

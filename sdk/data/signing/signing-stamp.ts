@@ -7,8 +7,6 @@ import type { DataSource, Row, TableWriteCheckOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
 import type { HybridLogicalClock } from '../../util/hybrid-logical-clock';
 import { KeyedQueue } from '../../util/keyed-queue';
-import type { GroupMember } from '../groups/members';
-import { isReplacedByLink } from '../groups/membership';
 import { versionsOf } from '../groups/versions-source';
 import { PersistentVars } from '../settings/persistent-vars-table';
 
@@ -47,7 +45,7 @@ export async function signingStamp<T extends Row>(
           dataContext: await dataContextOfTable(table),
           recordId,
         })
-      : timeReplaced(stored, wantedTime);
+      : timeOrZero(stored?.signedAt);
   const signedAt = Math.max(
     Math.ceil(wantedTime ?? (await currentWriteTime(table.dataSource, recordId))),
     floor + 1,
@@ -81,13 +79,6 @@ export async function deletedSignedAt(
     }
     return floor;
   });
-}
-
-/** What is signed takes the place of the row by coming later, or as what an open link gives. */
-function timeReplaced(stored: Row | undefined, signedAt: number | undefined): number {
-  return stored && isReplacedByLink(stored as GroupMember, { signedAt })
-    ? 0
-    : timeOrZero(stored?.signedAt);
 }
 
 /** It may not stand, for want of a role. Of two words of one signer the later counts, so the new one must be that. */

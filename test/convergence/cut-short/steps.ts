@@ -8,7 +8,6 @@ import {
   type denyRequest,
 } from '../../../orvel-device/invites/answering';
 import { inviteDirectly, issueGroupLink } from '../../../orvel-device/invites/issuing';
-import { decideOpenRequests } from '../../../orvel-device/invites/upkeep';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../../sdk/data/groups/secret-key';
 import type { Invite } from '../../../sdk/data/invites';
@@ -29,7 +28,6 @@ export const phone = ({ guests }: Team) => guests[0]!.devices[0]!;
 /** The guest is in the group, with its key and that role, or all agree that they are not. */
 export async function assertRole(team: Team, wanted: GroupMemberRole): Promise<void> {
   await bringLetters(team);
-  await decideRequests(team);
   const [guest] = team.guests;
   const { groupId } = team;
   const device = phone(team);
@@ -65,14 +63,6 @@ export async function bringLetters(team: Team): Promise<void> {
       });
     });
   }
-}
-
-/** Some wait until another of the user's devices has been read since the start. */
-async function decideRequests(team: Team): Promise<void> {
-  const [one, other] = team.devices as [Device, Device];
-  await team.meet(one, other);
-  await one.run(() => decideOpenRequests(one.inviteContext));
-  await bringLetters(team);
 }
 
 export async function befriend(team: Team): Promise<void> {

@@ -113,15 +113,12 @@ export class Device {
     const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
     const rows = new InviteRows(userContext);
     const heard: InviteContext['heard'] = {
-      awakeMs: Number.POSITIVE_INFINITY, // so that only the trial's clock counts
-      openMs: () => Number.POSITIVE_INFINITY,
       has: async (storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY) =>
         storeIds.every((id) => {
           const [trueTime, time] = this.#readAt.get(id) ?? [];
           if (trueTime === undefined || time === undefined) return false;
           return Math.max(this.#world.time - trueTime, this.now() - time) <= withinMs;
         }),
-      hasFromAdmin: async (groupId: string) => this.#readAt.has(groupId),
     };
     const connectionManager = { getLinks: () => [] };
     const networkManager = { connectToDevice: async () => undefined };

@@ -25,8 +25,7 @@ export class Post {
       this.#add(box, recipient);
       return true;
     };
-    const hasRoadTo = () => true;
-    const courier = { deliver: take, handOver: take, hasRoadTo, reach: async () => {} };
+    const courier = { deliver: take, handOver: take, reach: async () => {} };
     const { rows } = device.inviteContext;
     const outbox = new Outbox(rows, courier as unknown as Courier);
     await device.run(() => outbox.sendAll({ mayScan: false }));

@@ -2,7 +2,6 @@ import type { DataContext } from '../../../sdk/context/data-context';
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
-import { isAfterRemoval } from '../../../sdk/data/groups/membership';
 import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
@@ -73,9 +72,7 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     // As in `hasCome`: a member's own device brings their signed profile.
     const isNew = member.role > GroupMemberRole.None && !user?.signature;
     // Otherwise another Admin has let them in, whose invite they have accepted.
-    const isToReturn =
-      awaitedIds.has(member.userId) &&
-      (isAfterRemoval(member) || signedByKey(member) === me?.publicKey);
+    const isToReturn = awaitedIds.has(member.userId) && signedByKey(member) === me?.publicKey;
     return { member, user, isInvited: isNew || isToReturn };
   });
   await fillInTrust(

@@ -7,7 +7,6 @@ import {
   denyRequest,
 } from '../../../../orvel-device/invites/answering';
 import { inviteDirectly, issueGroupLink, revoke } from '../../../../orvel-device/invites/issuing';
-import { decideOpenRequests } from '../../../../orvel-device/invites/upkeep';
 import {
   GroupMembers,
   groupMembersTableName,
@@ -202,7 +201,6 @@ async function invite(
 
 async function bringLetters(team: Team, choice: number): Promise<void> {
   const people = [...team.humans, ...team.guests];
-  for (const device of team.devices) await letInByOpenLinks(team, device);
   for (const { devices } of people) for (const device of devices) await team.post.collect(device);
   const recipientsOf = (userId: string) => {
     const { devices, identity } = people.find((one) => one.identity.userId === userId)!;
@@ -222,18 +220,6 @@ async function bringLetters(team: Team, choice: number): Promise<void> {
       if (message.kind !== 'group-join-request') return {};
       return decisionOfLink(team, message.token.nonce);
     });
-  });
-}
-
-/** A device that has only just heard from others decides what came before that. */
-async function letInByOpenLinks(team: Team, device: Device): Promise<void> {
-  const context = device.inviteContext;
-  const waiting = { direction: 'in', mode: 'open', status: 'pending' } as const;
-  const [request] = await device.run(() => context.rows.table.list(waiting));
-  if (!request?.nonce) return;
-  await followingRoles(team, device, 'invite', async () => {
-    await device.run(() => decideOpenRequests(context));
-    return decisionOfLink(team, request.nonce!);
   });
 }
 

@@ -1,0 +1,147 @@
+import type { DataContext } from '../../context/data-context';
+import { GroupMemberRole } from '../../system/levels';
+import { groupBy } from '../../util/group-by';
+import { pausingEvery } from '../../util/timers';
+import { type KnownWord, wordsAmong } from '../authority/as-counted';
+import { countedKey } from '../authority/counted-key';
+import { countedVersions, type Roles } from '../authority/counted-memberships';
+import { followerOf } from '../authority/followers';
+import { leadersOf } from '../authority/leaders';
+import { authorityTables } from '../authority/tables';
+import type { GroupAuthority } from '../authority/types';
+import { keySucceeds } from '../users/signing';
+import { isOver, isRemoval, roleGivenBy } from './membership';
+import { decisionOf, type GroupMember } from './signed-membership';
+import { versionsSourceOf } from './versions-source';
+import { latestOfEach } from './words';
+
+interface Own {
+  readonly userId: string;
+  readonly key: string;
+}
+type MembershipsByUserId = ReadonlyMap<string, readonly KnownWord[]>;
+
+const { Admin, None } = GroupMemberRole;
+const MEMBERS_IN_A_TURN = 50;
+
+/** Who has which role in a group, and who would if more were said. That follows from all memberships together. */
+export class Outlook {
+  readonly #authority: GroupAuthority;
+  readonly #own: Own;
+  readonly #memberships: MembershipsByUserId;
+  /** Otherwise the next word on a member replaces the one before, whoever has said it. */
+  readonly #keepsVersions: boolean;
+  readonly #leaders: Roles;
+
+  static async of(group: DataContext): Promise<Outlook> {
+    const authority = await followerOf(group).current();
+    const { members } = authorityTables(group);
+    // What came with an invite was never recorded as a version.
+    const rows = await members.list({ groupId: group.dataContextId });
+    const source = versionsSourceOf(members);
+    const said = (await source?.getLatestVersions()) ?? [];
+    const memberships = new Map<string, readonly KnownWord[]>();
+    const pause = pausingEvery(MEMBERS_IN_A_TURN);
+    for (const [userId, ofMember] of groupBy([...rows, ...said], (row) => row.userId)) {
+      await pause();
+      memberships.set(userId, wordsAmong(ofMember, authority));
+    }
+    const me = await group.userContext.getMe();
+    const own = { userId: group.userContext.userId, key: me?.publicKey ?? '' };
+    return new Outlook(authority, own, memberships, source !== undefined);
+  }
+
+  private constructor(
+    authority: GroupAuthority,
+    own: Own,
+    memberships: MembershipsByUserId,
+    keepsVersions: boolean,
+  ) {
+    this.#authority = authority;
+    this.#own = own;
+    this.#memberships = memberships;
+    this.#keepsVersions = keepsVersions;
+    this.#leaders = leadersOf(authority.founderKey, [...memberships.values()]);
+  }
+
+  get userIds(): string[] {
+    return [...this.#memberships.keys()];
+  }
+
+  get ownRole(): GroupMemberRole {
+    return this.#leaders.get(this.#own.key) ?? None;
+  }
+
+  /** Nothing for whoever is no Admin. */
+  leadsSince(userId: string): number | undefined {
+    const word = this.wordOn(userId);
+    if (!word || roleGivenBy(word) < Admin) return undefined;
+    return word.decision.leaderSince ?? word.decision.at;
+  }
+
+  /** What stands of a member. */
+  wordOn(userId: string): KnownWord | undefined {
+    return countedVersions(this.#memberships.get(userId) ?? [], this.#leaders).at(-1);
+  }
+
+  /** Whether somebody is in on the word of the signed-in user alone. */
+  hasGuests(): boolean {
+    return [...this.#memberships].some(([userId, words]) => {
+      if (userId === this.#own.userId || roleGivenBy(this.wordOn(userId)) === None) return false;
+      const others = words.filter(({ signingKey }) => signingKey !== this.#own.key);
+      return roleGivenBy(countedVersions(others, this.#leaders).at(-1)) === None;
+    });
+  }
+
+  /** Once the signed-in user has said this, too. */
+  after(rows: readonly GroupMember[]): Outlook {
+    const memberships = new Map(this.#memberships);
+    for (const row of rows) {
+      const { deleted, publicKey, role, userId } = row;
+      const key = countedKey(publicKey, this.#authority.userRows.get(userId));
+      const said = { deleted, key, role, row, userId, decision: decisionOf(row) };
+      const word = { ...said, signedAt: Number.MAX_SAFE_INTEGER, signingKey: this.#own.key };
+      const others = (this.#keepsVersions && memberships.get(userId)) || [];
+      memberships.set(userId, latestOfEach([...others, word]));
+    }
+    return new Outlook(this.#authority, this.#own, memberships, this.#keepsVersions);
+  }
+
+  /**
+   * What the signed-in user has to say of a member so that nobody is back, is out or gets more by what comes after. With
+   * `letsGo`, whoever has nothing else goes, and the rest have what is left.
+   */
+  wordToKeep(userId: string, after: Outlook, letsGo: boolean): GroupMember | undefined {
+    if (userId === this.#own.userId) return undefined; // nobody signs for themselves
+    const [word, left] = [this.wordOn(userId), after.wordOn(userId)];
+    const [role, roleLeft] = [roleGivenBy(word), roleGivenBy(left)];
+    if (role === roleLeft && (role === None || word?.key === left?.key)) return undefined;
+    if (!word || role === None) return saidOver(removalOf(word?.row ?? left!.row), left);
+    if (letsGo && roleLeft <= role) return roleLeft > None ? undefined : removalOf(word.row);
+    // A key rests on whoever has let them in. Who goes now may have put one of their own in its place.
+    const isKeyLeft = roleLeft === None || word.key === left?.key;
+    return isKeyLeft || this.#isKnownKey(userId, word.key) ? saidOver(word.row, left) : undefined;
+  }
+
+  #isKnownKey(userId: string, key = ''): boolean {
+    const record = this.#authority.userRows.get(userId)?.record;
+    return !!record && keySucceeds(record, key);
+  }
+}
+
+/** The removal that the row is, or one that ends what it says. */
+function removalOf(row: GroupMember): GroupMember {
+  if (isRemoval(row)) return row;
+  const at = Math.max(Date.now(), decisionOf(row).at + 1);
+  return { ...row, deleted: true, role: None, decision: { change: 0, at } };
+}
+
+/** Mostly as it was decided. What comes to count by the change may have been said since, and must not stand over it. */
+function saidOver(row: GroupMember, left: KnownWord | undefined): GroupMember {
+  const decision = decisionOf(row);
+  if (!left || left.decision.at < decision.at) return row;
+  const { at, change } = left.decision;
+  if (isOver(row) || isOver(left))
+    return { ...row, decision: { ...decision, change: 0, at: at + 1 } };
+  return { ...row, decision: { ...decision, at, change: Math.max(change + 1, decision.change) } };
+}
