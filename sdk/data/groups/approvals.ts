@@ -53,7 +53,7 @@ export async function endsOwnRole(group: DataContext, change: GroupMember): Prom
   const isOfAdmin = Math.max(held, roleGivenBy(change)) >= Admin; // who may have removed the user before
   if (!isOfAdmin || isLeaving || isFounder(authority, userId)) return false;
   const before = await Outlook.of(group);
-  if (before.ownRole < held) return false; // the write check refuses that
+  if (before.ownRole < Math.max(held, roleGivenBy(change))) return false; // the write check refuses that
   const after = before.after([change]);
   return after.ownRole < before.ownRole || after.wordOn(change.userId)?.row !== change;
 }
