@@ -12,7 +12,6 @@ import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
 import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
-import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { joinNames } from '../../sdk/util/text';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
@@ -214,9 +213,8 @@ function copyVersion(
     // No release has the id of a dev version, so only somebody in its way has stored one there.
     const present = stored?.versionTag === 'dev' ? undefined : stored;
     if (present && !isPromotionOf(present, version)) return 'present';
-    const { packageVersionId } = version;
-    const copiedAt = timeOfTakingBack(version); // after it: see `isFirstSignedBy`
-    const options = await releaseSaveOptions(target, approved, packageVersionId, copiedAt);
+    const { packageVersionId, signedAt } = version;
+    const options = await releaseSaveOptions(target, approved, packageVersionId, signedAt);
     if (!options) return 'refused';
     const { publishPublicKey } = await repinOrvelCoreIfRevoked(target, approved);
     if (!verifyPackageAuthorSignature(version, publishPublicKey).valid) return 'refused';

@@ -3,11 +3,13 @@ import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
+import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
-import { packageRow } from '../../../test/support/package-rows';
+import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
 import { converge, type SyncedStore } from '../../../test/support/synced-stores';
 
@@ -43,7 +45,7 @@ test('a group stays closed to strangers, and keeps its name, when the Admin leav
   await change(b, { publicRole: None, name: 'Choir' });
   const own = (await membershipOf(b.dataContext, bob.userId))!;
   const farewell = { ...own, role: None, deleted: true };
-  await GroupMembers(b.dataContext).signAndSave(farewell, { endsApprovals: true });
+  await GroupMembers(b.dataContext).signAndSave(farewell);
   await a.pullFrom(b);
   for (let round = 0; round < 2; round++) await converge(a, c);
   for (const store of [a, c]) {
@@ -51,7 +53,7 @@ test('a group stays closed to strangers, and keeps its name, when the Admin leav
   }
 });
 
-test('an app does no more than an Admin had let it do, once that Admin is gone', async () => {
+test('an app stays as an Admin had chosen it, and goes on being updated, once that Admin is gone', async () => {
   const latest = { versionFollowRange: 'latest' } as const;
   const pinned = { versionFollowRange: 'pinned' } as const;
   for (const isRemoved of [false, true]) {
@@ -62,33 +64,39 @@ test('an app does no more than an Admin had let it do, once that Admin is gone',
       await openGroupStore(ann, group.dataContextId),
       await openGroupStore(bob, group.dataContextId),
     ];
-    const apps: [anns: Partial<Package>, bobs: Partial<Package>, left: Partial<Package>][] = [
-      [latest, pinned, pinned],
-      [latest, { disabled: true }, { ...(isRemoved ? pinned : latest), disabled: true }],
-      // What he had allowed goes with him.
-      [pinned, latest, pinned],
-      [{ ...pinned, disabled: true }, { disabled: false }, { ...pinned, disabled: true }],
-    ];
-    const packageIds = apps.map(() => newid());
-    const save = async ({ dataContext }: SyncedStore, at: number, choice: Partial<Package>) => {
-      const packageId = packageIds[at]!;
-      const row = (await Packages(dataContext).get(packageId)) ?? packageRow({ packageId });
+    const { packageId: ownId, packageVersionId } = await PackageVersions(b.dataContext).signAndSave(
+      packageVersionRow({ versionTag: 'stable' }),
+    );
+    const apps: [packageId: string, anns: Partial<Package> | undefined, bobs: Partial<Package>][] =
+      [
+        [newid(), latest, pinned],
+        [newid(), latest, { ...latest, disabled: true }],
+        [newid(), { ...pinned, disabled: true }, latest],
+        [ownId, undefined, { ...latest, activePackageVersionId: packageVersionId }],
+      ];
+    const save = async (
+      { dataContext }: SyncedStore,
+      packageId: string,
+      choice: Partial<Package>,
+    ) => {
+      const { disabled: _, ...row } =
+        (await Packages(dataContext).get(packageId)) ?? packageRow({ packageId });
       await delay(2);
       await Packages(dataContext).signAndSave({ ...row, ...choice });
     };
-    for (const [at, [anns]] of apps.entries()) await save(a, at, anns);
+    for (const [packageId, anns] of apps) if (anns) await save(a, packageId, anns);
     await converge(a, b);
-    for (const [at, [, bobs]] of apps.entries()) await save(b, at, bobs);
+    for (const [packageId, , bobs] of apps) await save(b, packageId, bobs);
     await converge(a, b);
 
     const at = isRemoved ? a : b;
-    const his = (await membershipOf(at.dataContext, bob.userId))!;
-    const end = { ...his, role: None, deleted: true };
-    await GroupMembers(at.dataContext).signAndSave(end, { endsApprovals: true });
+    await GroupMembers(at.dataContext).delete((await membershipOf(at.dataContext, bob.userId))!);
     for (let round = 0; round < 2; round++) await a.pullFrom(b);
-    for (const [at, [, , left]] of apps.entries()) {
-      const { disabled, versionFollowRange } = (await Packages(group).get(packageIds[at]!))!;
-      assert.deepEqual({ disabled: !!disabled, versionFollowRange }, { disabled: false, ...left });
+    for (const [packageId, , bobs] of apps) {
+      const { disabled, versionFollowRange, ...app } = (await Packages(group).get(packageId))!;
+      assert.deepEqual({ ...bobs, disabled, versionFollowRange }, { disabled: undefined, ...bobs });
+      assert.ok(await isPackageRowAdminSigned({ disabled, versionFollowRange, ...app }, group));
     }
+    assert.ok(await PackageVersions(group).get(packageVersionId));
   }
 });

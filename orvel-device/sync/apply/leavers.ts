@@ -7,15 +7,21 @@ import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { ENDED_MEMBERSHIPS, hasLeft, isOver } from '../../../sdk/data/groups/membership';
 import { opened, takeBackPublicRole } from '../../../sdk/data/groups/public-role';
-import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
-import { endUpdatesBy } from '../../../sdk/data/packages/end-updates';
-import { keepLimitsBy } from '../../../sdk/data/packages/kept-limits';
+import { pastVersionsOf, versionsSourceOf } from '../../../sdk/data/groups/versions-source';
+import { Packages } from '../../../sdk/data/packages/packages';
+import { PackageVersions } from '../../../sdk/data/packages/versions';
 import type { SignedRow } from '../../../sdk/data/signing/signed-save';
+import type { Table } from '../../../sdk/orm/table/table';
+import type { SaveOptions } from '../../../sdk/orm/types';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { pausingEvery } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
 import { Memberships } from './memberships';
+
+/** An Admin can have added thousands. */
+const ROWS_IN_A_TURN = 10;
 
 /** Under whom each store was looked through last: the same for as long as no row is written that has a say in it. */
 const latestLeaders = new WeakMap<TrackedStore, Roles>();
@@ -42,7 +48,6 @@ export async function signForLeavers(context: SyncContext): Promise<void> {
       const { publicKey = '' } = (await membershipOf(dataContext, formerId)) ?? {};
       if (!leaders.has(publicKey)) await takeBackPublicRole(dataContext, formerId, publicKey);
     }
-    await keepLimitsBy(dataContext, (version) => isOfLeaver(version, dataContext, store));
     for (const leaver of await findLeavers(dataContext, store, leaders, keys.get(userId) ?? '')) {
       await context.exclusively(() => endSayOf(dataContext, leaver));
     }
@@ -70,9 +75,32 @@ async function findLeavers(
 }
 
 async function endSayOf(group: DataContext, leaver: GroupMember): Promise<void> {
-  const guests = await signForOthers(group, leaver);
-  await endUpdatesBy(group, [leaver.userId, ...guests]);
+  await signForOthers(group, leaver);
+  await keepRowsOf(leaver, PackageVersions(group));
+  await keepRowsOf(leaver, Packages(group));
   await GroupMembers(group).repeat(leaver);
+}
+
+type SignedTable<T extends SignedRow> = Table<T> & {
+  signAndSave(row: NoInfer<T>, options: SaveOptions): Promise<T>;
+};
+
+/** For apps and their versions: they stay as the leaver had chosen them, unless another Admin has chosen since. */
+async function keepRowsOf<T extends SignedRow>(
+  { publicKey }: GroupMember,
+  table: SignedTable<T>,
+): Promise<void> {
+  const pause = pausingEvery(ROWS_IN_A_TURN);
+  for (const row of (await versionsSourceOf(table)?.getLatestVersions()) ?? []) {
+    await pause();
+    const stored = await table.get(table.getRecordId(row));
+    if (signedByKey(row) !== publicKey || (stored && timeOf(stored) > timeOf(row))) continue;
+    const options = { writtenAt: timeOf(row) + 1 };
+    await table.signAndSave({ ...row, signature: '' }, options).catch((error) => {
+      // No reason to stop, or somebody could keep their say by a row that nobody can sign.
+      console.warn(`Could not keep a row of ${table.tableName}:`, error);
+    });
+  }
 }
 
 async function keepGroupRow(dataContext: DataContext, store: TrackedStore): Promise<void> {

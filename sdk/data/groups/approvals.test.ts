@@ -75,7 +75,7 @@ test('with a removed Owner goes the door that they had opened to strangers, and 
   assert.deepEqual(await standing(), { roles: [undefined, Writer, Owner], ...isClosed, ...kept });
 });
 
-test('whoever removes an Admin can agree to what goes too', async () => {
+test('whoever removes an Admin can have their guests go too, and the apps stay', async () => {
   const { olga, group, olgasRow, standing } = await groupOnOlgasWord();
   const change = { userId: olga.userId, role: None };
   assert.equal(await GroupMembers(group).takesApprovals(change), true);
@@ -83,7 +83,7 @@ test('whoever removes an Admin can agree to what goes too', async () => {
   await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
   assert.deepEqual(await standing(), {
     ...{ roles: [undefined, undefined, undefined], publicRole: None },
-    ...{ isAppApproved: false, releasedByOlga: true },
+    ...{ isAppApproved: true, releasedByOlga: false },
   });
 });
 

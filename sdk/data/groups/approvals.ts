@@ -1,16 +1,10 @@
 import type { DataContext } from '../../context/data-context';
-import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
-import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { pausingEvery } from '../../util/timers';
 import { followerOf } from '../authority/followers';
-import { isFounder, isSignedByMember } from '../authority/queries';
+import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
-import { endUpdatesBy } from '../packages/end-updates';
-import { keepLimitsBy } from '../packages/kept-limits';
-import { Packages } from '../packages/packages';
-import { PackageVersions } from '../packages/versions';
-import { hasLeft, isOver, isRemoval, roleGivenBy } from './membership';
+import { hasLeft, isOver, roleGivenBy } from './membership';
 import { Outlook } from './outlook';
 import { takeBackPublicRole } from './public-role';
 import type { GroupMember } from './signed-membership';
@@ -24,20 +18,14 @@ export const ENDS_OWN_ROLE =
 
 const { Admin, None } = GroupMemberRole;
 
-/** Whether members or apps would go with the role that this change takes away. */
+/** Whether members would go with the role that this change takes away. */
 export async function takesApprovals(group: DataContext, change: GroupMember): Promise<boolean> {
-  const { keys, roles } = await followerOf(group).current();
-  const held = roles.get(change.userId) ?? None;
-  const publicKey = keys.get(change.userId);
-  if (held < Admin || roleGivenBy(change) >= held || !publicKey) return false;
+  const held = (await followerOf(group).current()).roles.get(change.userId) ?? None;
+  if (held < Admin || roleGivenBy(change) >= held) return false;
   const before = await Outlook.of(group);
-  const isOwn = change.userId === group.userContext.userId;
-  if (isOwn) return before.hasGuests() || hasApps(group, publicKey);
+  if (change.userId === group.userContext.userId) return before.hasGuests();
   const after = before.after([change]);
-  const losesMember = before.userIds.some(
-    (id) => id !== change.userId && isIn(before, id) && !isIn(after, id),
-  );
-  return losesMember || (roleGivenBy(change) < Admin && hasApps(group, publicKey));
+  return before.userIds.some((id) => id !== change.userId && isIn(before, id) && !isIn(after, id));
 }
 
 function isIn(outlook: Outlook, userId: string): boolean {
@@ -74,21 +62,16 @@ export async function settleApprovals(
   const { userId: ownId } = group.userContext;
   if (userId === ownId || (roles.get(ownId) ?? None) < Math.max(held, role, Admin)) return;
   if (Math.max(held, role) >= Admin) await signForOthers(group, change, letsGo);
-  if (role >= Math.min(held, Admin)) return;
-  if (held < Admin) {
-    if (isRemoval(change)) await endUpdatesBy(group, [userId], { decision: ASKED });
-    return;
-  }
   const publicKey = keys.get(userId);
-  if (publicKey) await signForGroup(group, userId, publicKey, letsGo);
+  if (held >= Admin && role < Admin && publicKey) await signForGroup(group, userId, publicKey);
 }
 
-/** Signs for all whom the change would alter otherwise. Answers who goes: with a leaver, those on their word alone. */
+/** Signs for all whom the change would alter otherwise. With a leaver, those on their word alone go. */
 export async function signForOthers(
   group: DataContext,
   change: GroupMember,
   letsGo = false,
-): Promise<string[]> {
+): Promise<void> {
   const { members } = authorityTables(group);
   const before = await Outlook.of(group);
   const pause = pausingEvery(ROWS_IN_A_TURN);
@@ -116,36 +99,15 @@ export async function signForOthers(
     await pause();
     await members.repeat(row);
   }
-  return before.userIds.filter((userId) => isIn(before, userId) && !isIn(after, userId));
 }
 
 /** What they have signed for the group's name, and for its apps. */
-async function signForGroup(
-  group: DataContext,
-  userId: string,
-  publicKey: string,
-  letsGo: boolean,
-): Promise<void> {
-  const { groups } = authorityTables(group);
+async function signForGroup(group: DataContext, userId: string, publicKey: string): Promise<void> {
   await takeBackPublicRole(group, userId, publicKey);
-  if (letsGo) {
-    const authority = await followerOf(group).current();
-    await keepLimitsBy(group, (row) => isSignedByMember(authority, userId, row));
-    const groupRow = await groups.get(group.dataContextId);
-    if (groupRow && signedByKey(groupRow) === publicKey)
-      await groups.signAndSave(groupRow, UNASKED);
-  } else {
-    const { refused } = await groups.resignAuthority({
-      signedByKey: publicKey,
-      exceptMembers: true,
-    });
-    // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
-    if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
-  }
-  await endUpdatesBy(group, [userId], { isForChosen: true, decision: ASKED });
-}
-
-async function hasApps(group: DataContext, publicKey: string): Promise<boolean> {
-  const rows = [...(await Packages(group).list()), ...(await PackageVersions(group).list())];
-  return rows.some((row) => getPublicKeyFromObjectSignature(row) === publicKey);
+  const { refused } = await authorityTables(group).groups.resignAuthority({
+    signedByKey: publicKey,
+    exceptMembers: true,
+  });
+  // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
+  if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
 }

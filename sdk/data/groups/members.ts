@@ -57,10 +57,7 @@ const FOUNDER_STAYS =
 export type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey' | 'deleted'>;
 
 export interface MembershipSaveOptions extends SaveOptions {
-  /**
-   * The person who signs was told that members or apps go with this member's role, and agreed.
-   * Otherwise they stay, on the word of the one who signs.
-   */
+  /** Those who are in on this member's word alone go with their role. Otherwise they stay, on the word of the one who signs. */
   endsApprovals?: boolean;
   /** By which the member is let in. An offer, such as an open link, decides on nobody: it stands beneath all that is decided. */
   invite?: { readonly id?: string; readonly isOffer?: boolean };
@@ -161,7 +158,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     return endsOwnRole(await dataContextOfTable(this), await this.#decide(this.#rowOf(change)));
   }
 
-  /** Whether members or apps would go with the role that this change takes away. */
+  /** Whether members would go with the role that this change takes away. */
   @ProxyClientTableMethodCalls()
   async takesApprovals(change: MembershipChange): Promise<boolean> {
     if (!this.groupId) return false;

@@ -9,11 +9,6 @@ interface Signed {
 const MAX_RENEWALS = 10;
 const CHANGED_AFTER_MS = 1000;
 
-/** For what the program signs by itself: see `UNASKED`. */
-export function timeOfTakingBack({ signedAt = 0 }: Signed): number {
-  return signedAt + 1;
-}
-
 /** Whether the program has signed the later one by itself, perhaps several times. */
 export function isRenewalOf({ signedAt: earlier = 0 }: Signed, { signedAt = 0 }: Signed): boolean {
   return signedAt > earlier && signedAt <= earlier + MAX_RENEWALS;

@@ -7,7 +7,6 @@ import {
   type MembershipSaveOptions,
   otherKeyQuestion,
 } from '../../../sdk/data/groups/members';
-import { Packages } from '../../../sdk/data/packages/packages';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
@@ -94,7 +93,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
     // Whom another Admin had let in stays, on the word of whoever removes that Admin.
     const isOneself = member.userId === store.userContext.userId;
     if (!isOneself || !(await members.takesApprovals(change))) return {};
-    const names = (await namesResting(store, member)).join(', ') || 'Apps';
+    const names = (await namesResting(store, member)).join(', ');
     const question = `In this group on your word alone, and gone with your role: ${names}. Another Admin can keep them by removing you. Go on?`;
     return (await ask(question)) ? { endsApprovals: true } : undefined;
   }
@@ -158,13 +157,11 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   );
 }
 
-/** Who and which apps are in the group on this member's word, or on that of somebody whom they had let in. */
+/** Who is in the group on this member's word, or on that of somebody whom they had let in. */
 async function namesResting(store: DataContext, { publicKey }: GroupMember): Promise<string[]> {
   const members = restingOn(publicKey, await GroupMembers(store).list({ deleted: { $ne: true } }));
   const users = await Promise.all(members.map(({ userId }) => Users(store).get(userId)));
-  const keys = [publicKey, ...members.map((member) => member.publicKey)];
-  const apps = (await Packages(store).list()).filter((row) => keys.includes(signedByKey(row)));
-  return [...users, ...apps].flatMap((row) => row?.name || []);
+  return members.map(({ userId }, place) => users[place]?.name || userId);
 }
 
 function restingOn(publicKey: string | undefined, rows: GroupMember[]): GroupMember[] {
