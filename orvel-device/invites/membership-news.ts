@@ -1,11 +1,9 @@
-import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import {
   authorityOf,
   type GroupAuthority,
   isGroupMember,
 } from '../../sdk/data/authority/authority';
-import { followerOf } from '../../sdk/data/authority/followers';
 import { Groups } from '../../sdk/data/groups/groups';
 import {
   type GroupMember,
@@ -25,7 +23,6 @@ import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { replacesKeyOf } from '../../sdk/data/users/signing';
-import { GroupMemberRole } from '../../sdk/system/levels';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
@@ -38,8 +35,7 @@ const HOUR_MS = 3_600_000;
 
 /**
  * Notifies the user of each invite and request that waits for their decision, until they have made
- * it, and of groups that they have lost or can only read now. Answers how to stop, which completes when nothing is being
- * written any more.
+ * it, and of groups that they have lost. Answers how to stop, which completes when nothing is being written any more.
  */
 export function announceMembershipNews(
   userContext: UserContext,
@@ -98,44 +94,23 @@ export function announceMembershipNews(
   }
 
   /** A role ends by its own row, which is then `removal`, or with the role of whoever gave it. */
-  async function tellIfRoleIsLost(
-    groupId: string,
-    roleBefore: GroupMemberRole,
-    removal?: GroupMember,
-  ): Promise<void> {
+  async function tellIfRoleIsLost(groupId: string, removal?: GroupMember): Promise<void> {
     const store = userContext.getDataContext(groupId);
     const authority = await authorityOf(store);
     // The row alone proves nothing: a founder's role, or one from another grant, outlives it.
     const role = authority.roles.get(userId);
-    if (role && !(await isLeftToLostKey(authority))) {
-      const { Reader, Writer } = GroupMemberRole;
-      if (role === Reader && roleBefore >= Writer) await tellThatTheyOnlyRead(store);
-      return;
-    }
+    if (role && !(await isLeftToLostKey(authority))) return;
     const own = role
       ? await membershipOf(store, userId)
       : (removal ?? (await grantEndedByOthers(store, userId)));
     if (!own) return;
     const group = await Groups(userDataContext).get(groupId);
-    const link = `identity/groups/${groupId}`;
-    await retractAll(`reading:${groupId}:`, link);
-    await retractAll(`removal:${groupId}:`, link);
+    await retractLoss(groupId);
     // The end of an invite back is news too, though the earlier removal stands again.
     const said = await versionsOf(GroupMembers(store), own);
     const key = `removal:${groupId}:${Math.max(...said.map((word) => decisionOf(word).at))}`;
     await tell(key, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
-      link,
-    });
-  }
-
-  /** Their device shows what it has written meanwhile, and no other ever takes it. */
-  async function tellThatTheyOnlyRead(store: DataContext): Promise<void> {
-    const groupId = store.dataContextId;
-    const { at, change } = decisionOf((await membershipOf(store, userId)) ?? {});
-    const group = await Groups(userDataContext).get(groupId);
-    await tell(`reading:${groupId}:${at}:${change}`, `You can now only read in ${group?.name}`, {
-      body: 'What you wrote there and nobody had received by then stays on your devices, and reaches nobody while you are a Reader.',
       link: `identity/groups/${groupId}`,
     });
   }
@@ -149,22 +124,18 @@ export function announceMembershipNews(
     return !inGroup || !replacesKeyOf(inGroup, me);
   }
 
-  /** Whoever has been let in again, or may write again, must not go on reading that it is not so. */
-  async function retractLosses({ groupId, role }: GroupMember): Promise<void> {
-    const outdated = role >= GroupMemberRole.Writer ? ['removal', 'reading'] : ['removal'];
-    for (const loss of outdated) {
-      await retractAll(`${loss}:${groupId}:`, `identity/groups/${groupId}`);
-    }
+  /** Whoever has been let in again must not go on reading that they are out. */
+  function retractLoss(groupId: string): Promise<void> {
+    return retractAll(`removal:${groupId}:`, `identity/groups/${groupId}`);
   }
 
   /** An approval brings the membership along, and writes it without an event. */
-  async function retractLossesIfBack({ groupId = '' }: Invite): Promise<void> {
+  async function retractLossIfBack({ groupId = '' }: Invite): Promise<void> {
     if (!userContext.groupIds().includes(groupId)) return;
     const store = userContext.getDataContext(groupId);
     const authority = await authorityOf(store);
     if (!authority.roles.get(userId) || (await isLeftToLostKey(authority))) return;
-    const own = await membershipOf(store, userId);
-    if (own) await retractLosses(own);
+    await retractLoss(groupId);
   }
 
   /** The program may have ended after it heard of something, and before it told of it. */
@@ -174,7 +145,7 @@ export function announceMembershipNews(
       inTurn(async () => {
         const own = await membershipOf(userContext.getDataContext(groupId), userId);
         if (!own || hasLeft(own)) return;
-        await tellIfRoleIsLost(groupId, GroupMemberRole.None, isOver(own) ? own : undefined);
+        await tellIfRoleIsLost(groupId, isOver(own) ? own : undefined);
       });
     }
     const waiting = { direction: 'in', status: 'pending' } as const;
@@ -216,7 +187,7 @@ export function announceMembershipNews(
   const subscriptions = [
     Invites(userDataContext).dataChanged.subscribe(({ op, source: origin, dataObject: invite }) => {
       if (op === 'delete' || invite.direction === 'out') return;
-      if (invite.status === 'accepted') inTurn(() => retractLossesIfBack(invite));
+      if (invite.status === 'accepted') inTurn(() => retractLossIfBack(invite));
       // The device that wrote the row tells all of them.
       if (origin !== 'remote') inTurn(() => followInvite(invite));
       else if (invite.groupId && invite.status === 'accepted') {
@@ -226,15 +197,14 @@ export function announceMembershipNews(
     }),
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
-      ({ data: { op, source: origin, dataObject: member }, dataContext: store }) => {
+      ({ data: { op, source: origin, dataObject: member } }) => {
         const isOwn = member.userId === userId;
         const isRemoval = isOwn && (op === 'delete' || isOver(member));
-        if (isOwn && !isRemoval) inTurn(() => retractLosses(member));
+        if (isOwn && !isRemoval) inTurn(() => retractLoss(member.groupId));
         if (origin === 'local') return;
         // Nobody's role rests on somebody who is new here, unless their own row says so too.
         if (!isOwn && op === 'insert') return;
-        const roleBefore = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
-        inTurn(() => tellIfRoleIsLost(member.groupId, roleBefore, isRemoval ? member : undefined));
+        inTurn(() => tellIfRoleIsLost(member.groupId, isRemoval ? member : undefined));
       },
     ),
   ];

@@ -371,7 +371,7 @@ test('whoever goes along with a leaving Admin is told, and writes no more of wha
   assert.deepEqual(await announced(ben), []);
 });
 
-test('a Writer who was made a Reader while away is told, until they may write again or are removed', async (t) => {
+test('what somebody wrote before they heard that they may only read reaches the others once they may write again', async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   const groupId = await foundWithNotes(ann, 'Team');
   await admit(ann, groupId, bob, Writer);
@@ -385,20 +385,13 @@ test('a Writer who was made a Reader while away is told, until they may write ag
   const returned = await startPeer(t, bob);
   await returned.call('connect', ann.address);
   await eventually(async () =>
-    assert.deepEqual(await announced(returned), ['You can now only read in Team']),
+    assert.equal(await returned.call('roleOf', groupId, bob.userId), Reader),
   );
   assert.equal(await ann.call('count', groupId), 3);
+  assert.deepEqual(await announced(returned), []);
 
   await ann.call('setRole', groupId, bob.userId, Writer);
   await converged([ann, returned], 4, groupId);
-  await eventually(async () => assert.deepEqual(await announced(returned), []));
-
-  const hears = (title: string) =>
-    eventually(async () => assert.deepEqual(await announced(returned), [title]));
-  await ann.call('setRole', groupId, bob.userId, Reader);
-  await hears('You can now only read in Team');
-  await ann.call('setRole', groupId, bob.userId);
-  await hears('You are no longer a member of Team');
 });
 
 test('an open link asks the user after a removal, but not after an invite in vain', async (t) => {
