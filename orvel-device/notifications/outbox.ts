@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { UserContext } from '../../sdk/context/user-context';
 import { isNotificationRetraction } from '../../sdk/data/notifications/envelope';
 import { defineSystemTable } from '../../sdk/data/system-table';
+import { Users } from '../../sdk/data/users/users';
 import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
 import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
 import type { Table } from '../../sdk/orm/table/table';
@@ -160,7 +161,10 @@ export class Outbox {
    */
   async #handOverPosted(groupId: string, recipient: Member): Promise<void> {
     const { userId: recipientUserId, publicKey = '' } = recipient;
-    const postedTo = escapeFilterText(publicKey);
+    // An Admin can let in anybody under a member's id, and must not get what was sealed for that member.
+    const known = await Users(this.#userContext.userDataContext).get(recipientUserId);
+    const isTheirs = known?.publicKey === publicKey;
+    const postedTo = isTheirs ? { $exists: true } : escapeFilterText(publicKey);
     const deliveries = { recipientUserId, groupId, postedTo, topic: { $exists: true } };
     for (const entry of await this.#table.list(deliveries, { sortBy: ['queuedAt'] })) {
       const isReceived = await this.#courier.handOver(entryToRecord(entry), recipient);
