@@ -171,13 +171,6 @@ export class ChangeLog {
     return this.#db.getSync<{ time: number | null }>(sql, [before])?.time ?? 0;
   }
 
-  /** When this store took what it has of the record. */
-  recordCameAt(tableName: string, recordId: string): number {
-    const sql = `SELECT max(appliedAt) AS time FROM ChangeTrackingV2
-      WHERE tableName = ? AND recordId = ? AND supersededAt IS NULL`;
-    return this.#db.getSync<{ time: number | null }>(sql, [tableName, recordId])?.time ?? 0;
-  }
-
   /** When this store first took that signed row. Anybody could hand it in again later, as another change. */
   signedRowCameAt(changeId: string): number {
     const sql = `SELECT min(earlier.appliedAt) AS first

@@ -33,14 +33,6 @@ export function describeInviteRow(row: Invite): InviteTexts {
   return { title, detail: 'Device admission actions are not available yet.' };
 }
 
-/** Whether the user has joined by another invite or link since, as when two Admins have invited them at once. */
-export function hasSaidYesSince({ createdAt }: Invite, others: readonly Invite[]): boolean {
-  return others.some(
-    ({ direction, parentInviteId, resolvedAt = 0, status }) =>
-      direction === 'in' && status === 'accepted' && !parentInviteId && +resolvedAt > +createdAt,
-  );
-}
-
 export function nameOfCounterpart({ counterpart }: Invite): string {
   return withoutDirectionMarks(counterpart?.displayName ?? '') || counterpart?.userId || 'Someone';
 }
