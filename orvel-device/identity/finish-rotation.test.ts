@@ -86,7 +86,7 @@ test('a role outlives more changes of its key than a profile has room for, also 
   }
 });
 
-test('what a founder signed stands, under her new key too, once an Admin who signed over it has left', async () => {
+test('a group keeps its app and its name as they are, under a new key of the founder too, once an Admin who had changed them has left', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const group = await foundGroup(ann);
   const bobs = await joinGroup(group, bob, Admin);
@@ -115,8 +115,7 @@ test('what a founder signed stands, under her new key too, once an Admin who sig
   await a2.pullFrom(b);
   const row = (await Packages(a2.dataContext).get(packageId))!;
   assert.equal(await isAdminSigned(row, a2.dataContext), true);
-  assert.equal(row.versionFollowRange, undefined);
-  // Nobody calls the group by its former name again because somebody leaves.
+  assert.equal(row.versionFollowRange, 'latest');
   assert.equal((await authorityOf(a2.dataContext)).group?.name, 'Renamed');
 });
 
