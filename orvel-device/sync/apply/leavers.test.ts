@@ -87,16 +87,24 @@ test('an app stays as an Admin had chosen it, and goes on being updated, once th
     for (const [packageId, anns] of apps) if (anns) await save(a, packageId, anns);
     await converge(a, b);
     for (const [packageId, , bobs] of apps) await save(b, packageId, bobs);
+    const deletedId = newid();
+    await save(b, deletedId, latest);
     await converge(a, b);
+    await Packages(group).delete(deletedId);
 
     const at = isRemoved ? a : b;
     await GroupMembers(at.dataContext).delete((await membershipOf(at.dataContext, bob.userId))!);
     for (let round = 0; round < 2; round++) await a.pullFrom(b);
     for (const [packageId, , bobs] of apps) {
-      const { disabled, versionFollowRange, ...app } = (await Packages(group).get(packageId))!;
-      assert.deepEqual({ ...bobs, disabled, versionFollowRange }, { disabled: undefined, ...bobs });
-      assert.ok(await isPackageRowAdminSigned({ disabled, versionFollowRange, ...app }, group));
+      const app = (await Packages(group).get(packageId))!;
+      const chosen = ({ disabled, versionFollowRange }: Partial<Package>) => [
+        disabled,
+        versionFollowRange,
+      ];
+      assert.deepEqual(chosen(app), chosen(bobs));
+      assert.ok(await isPackageRowAdminSigned(app, group));
     }
     assert.ok(await PackageVersions(group).get(packageVersionId));
+    assert.equal(await Packages(group).get(deletedId), undefined);
   }
 });

@@ -15,6 +15,7 @@ import type { Table } from '../../../sdk/orm/table/table';
 import type { SaveOptions } from '../../../sdk/orm/types';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pausingEvery } from '../../../sdk/util/timers';
+import { deletedAt } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
@@ -91,10 +92,13 @@ async function keepRowsOf<T extends SignedRow>(
   table: SignedTable<T>,
 ): Promise<void> {
   const pause = pausingEvery(ROWS_IN_A_TURN);
-  for (const row of (await versionsSourceOf(table)?.getLatestVersions()) ?? []) {
+  const versions = (await versionsSourceOf(table)?.getLatestVersions()) ?? [];
+  for (const row of versions.filter((version) => signedByKey(version) === publicKey)) {
     await pause();
-    const stored = await table.get(table.getRecordId(row));
-    if (signedByKey(row) !== publicKey || (stored && timeOf(stored) > timeOf(row))) continue;
+    const recordId = table.getRecordId(row);
+    const stored = await table.get(recordId);
+    const changedAt = stored ? timeOf(stored) : await deletedAt(table, recordId);
+    if (changedAt !== undefined && changedAt > timeOf(row)) continue;
     const options = { writtenAt: timeOf(row) + 1 };
     await table.signAndSave({ ...row, signature: '' }, options).catch((error) => {
       // No reason to stop, or somebody could keep their say by a row that nobody can sign.
