@@ -14,9 +14,11 @@ export function consentToApps(group: DataContext): PersistentVar<boolean> {
 export async function mayRunScreens(store: DataContext): Promise<boolean> {
   if (!store.groupId) return true;
   if (await isFormerMember(store)) return false; // whatever they had answered
-  const role = await GroupMembers(store).roleOf(store.userContext.userId);
-  if (role >= GroupMemberRole.Admin) return true;
   const consent = consentToApps(store);
   await consent.ensureLoaded();
-  return consent();
+  if (consent()) return true;
+  const role = await GroupMembers(store).roleOf(store.userContext.userId);
+  if (role < GroupMemberRole.Admin) return false;
+  consent(true); // with a lower role they go on with the apps that they use
+  return true;
 }
