@@ -214,10 +214,11 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
 });
 
 test('groups are searched by name and description', async () => {
-  await ann.host.call('createGroup', 'Allotment');
+  const allotmentId = await ann.host.call('createGroup', 'Allotment');
+  await ann.host.call('editGroup', allotmentId, { description: 'Ask [Bob](orvel://user/1)' });
   await ann.button('Groups').click();
   const choir = 'Chamber choir | Sings on Mondays | 2 members | Founder';
-  await ann.untilListed(['Allotment | No description yet | 1 member | Founder', choir]);
+  await ann.untilListed(['Allotment | Ask Bob | 1 member | Founder', choir]);
   await reviewScreen(ann.page, 'groups');
   await find(ann, 'searchbox', 'Search groups').fill(' MONDAY ');
   await ann.untilListed([choir]);
@@ -291,7 +292,7 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   await reviewScreen(ann.page, 'groups-removed');
   await ann.button('Restore').click();
   await laptop.untilListed([
-    'Allotment | No description yet | 1 member | Founder',
+    'Allotment | Ask Bob | 1 member | Founder',
     'Chamber choir | Sings on Mondays | 2 members | Founder',
   ]);
   await openGroup(ann, 'Files');

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers } from '../../../sdk/data/groups/members';
+import { mentionLinkRegex, unescapeMentionLabel } from '../../../sdk/mentions/links';
 import { type GroupMemberRole, getRoleLabel } from '../../../sdk/system/levels';
 import { countOf } from '../../../sdk/util/text';
 import { useAction } from '../../base/hooks/use-action';
@@ -185,7 +186,10 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
   );
 }
 
-/** Markup becomes blanks, and so does the backslash by which the editor escapes a typed sign. */
+/** Mentions become names, all other markup blanks, and so does the backslash by which the editor escapes a typed sign. */
 function markdownToLine(markdown = ''): string {
-  return markdown.replace(/(?:\\?[#_*`>[\]()!-]|\s)+/g, ' ').trim();
+  return markdown
+    .replace(mentionLinkRegex('g'), (_link, label: string) => unescapeMentionLabel(label))
+    .replace(/(?:\\?[#_*`>[\]()!-]|\s)+/g, ' ')
+    .trim();
 }
