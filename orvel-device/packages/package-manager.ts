@@ -372,7 +372,7 @@ function checkedPath(path: string): string {
 }
 
 function devCopyWarning({ version, packageVersionId }: PackageVersion): string {
-  return `v${version} is a dev version, which no other device runs. To release it, run: orvel packages promote ${packageVersionId} beta`;
+  return `v${version} is a dev version, which no other device runs. To release it, choose Packages, this app, Versions and Promote, or run: orvel packages promote ${packageVersionId} beta`;
 }
 
 function alreadyHereWarning({ groupId }: DataContext): string {
