@@ -50,6 +50,7 @@ function present(t: TestContext) {
 test('each level pops up once as loud as it may, and an old or a background one not at all', async (t) => {
   const { desktop, settings, note, state, stop } = present(t);
   const loud = await note('Loud', {});
+  await note('Loud', { ...loud, createdAt: new Date() }); // as another of the user's devices has dated it
   await note('Quiet', { level: 'quiet' });
   await note('Background', { level: 'background' });
   await note('Old', { level: 'priority', createdAt: new Date(Date.now() - 6 * MINUTE_MS) });

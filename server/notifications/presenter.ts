@@ -2,7 +2,6 @@ import type { NotificationsService } from '../../orvel-device/notifications/noti
 import {
   type NotificationAttention,
   notificationBadge,
-  notificationStartedAt,
 } from '../../sdk/data/notifications/attention';
 import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import { notificationsPaused } from '../../sdk/data/notifications/settings';
@@ -36,8 +35,11 @@ class Presenter {
   readonly #service: PresentedService;
   readonly #host: PresenterHost;
   readonly #popupsById = new Map<string, PopupHandle>();
-  /** A notification pops up once for each start: its creation, and the end of every snooze. */
-  readonly #presentedStartsById = new Map<string, number>();
+  /**
+   * Until when each was snoozed as it popped up, which it does once more at the end of every snooze. Its creation would
+   * not do: each of the user's devices may date it anew.
+   */
+  readonly #presentedSnoozesById = new Map<string, number>();
   #isStopped = false;
 
   constructor(service: PresentedService, host: PresenterHost) {
@@ -73,12 +75,13 @@ class Presenter {
 
   #popUpIfDue(row: NotificationRow, attention: NotificationAttention): void {
     const id = row.notificationId;
-    const startedAt = notificationStartedAt(row);
-    if (attention.interrupt === 'none' || this.#presentedStartsById.get(id) === startedAt) return;
+    const snoozedUntil = row.snoozedUntil?.getTime() ?? 0;
+    if (attention.interrupt === 'none') return;
+    if (this.#presentedSnoozesById.get(id) === snoozedUntil) return;
     try {
       this.#closePopup(id);
       this.#showPopup(row, attention);
-      this.#presentedStartsById.set(id, startedAt);
+      this.#presentedSnoozesById.set(id, snoozedUntil);
     } catch (error) {
       console.error('[notifications] popup failed', error); // and the next pass tries again
     }
@@ -102,10 +105,10 @@ class Presenter {
   }
 
   #forgetAllBut(activeIds: ReadonlySet<string>): void {
-    for (const id of new Set([...this.#popupsById.keys(), ...this.#presentedStartsById.keys()])) {
+    for (const id of new Set([...this.#popupsById.keys(), ...this.#presentedSnoozesById.keys()])) {
       if (activeIds.has(id)) continue;
       this.#closePopup(id);
-      this.#presentedStartsById.delete(id);
+      this.#presentedSnoozesById.delete(id);
     }
   }
 
