@@ -4,7 +4,9 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
 import type { ContractNeed, PackagesContract } from '../../sdk/contracts/system/packages-shape';
 import type { ContractCallContext } from '../../sdk/contracts/types';
+import { newKeys } from '../../sdk/crypto/keys';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -237,6 +239,24 @@ test('a device that chooses an older version stays on it until it follows the gr
     await tools.activatePackageVersion({ packageId, scope: 'group' });
     assert.equal((await Packages(store).get(packageId))?.versionFollowRange, after);
   }
+});
+
+test('a store whose pin was lifted hands its newest release on to a group', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const publisher = newKeys();
+  const following = {
+    publishPublicKey: publisher.publicKey,
+    versionFollowRange: 'pinned',
+  } as const;
+  const { packageId } = await storePackage(store, { version: '1.0.0' }, following);
+  const fix = await storeVersion(store, packageId, { version: '1.0.1' });
+  const packageAuthorSignature = signPackageAuthor(fix, publisher.secretKey);
+  await PackageVersions(store).signAndSave({ ...fix, packageAuthorSignature });
+
+  await packagesIn(store).activatePackageVersion({ packageId, scope: 'group' });
+  const group = await foundGroup(person);
+  const installed = await packagesIn(group).installPackage({ packageId });
+  assert.equal(installed.package.requested?.version, '1.0.1');
 });
 
 test('no package can fetch, build, install, select or remove code', async (t) => {
