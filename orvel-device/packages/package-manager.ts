@@ -46,6 +46,7 @@ import {
   importExistingPackage,
 } from './source/add-package';
 import {
+  type InstalledBundles,
   installAllPackageBundles,
   installPackageFromBundles,
   joinWarnings,
@@ -169,15 +170,10 @@ export class PackageManager {
     const result = await this.#result(packageId, built?.warning);
     const running = result.package.state?.running;
     if (!running || disabled) return result;
-    const isPassedOver =
-      built?.unchanged === false &&
-      running.packageVersionId !== built.packageVersion.packageVersionId;
     return this.#result(
       packageId,
       built?.warning,
-      isPassedOver
-        ? `The new build is stored, but this device stays on v${running.version}.`
-        : undefined,
+      built && passedOverWarning(built, running),
       await this.#awaitStartHooks(packageId),
     );
   }
@@ -369,6 +365,19 @@ export function requireDataContext({ userContext }: DataContext, id: string): Da
 function checkedPath(path: string): string {
   if (isAbsolute(path) || path.startsWith('~')) return path;
   throw new Error(`The folder must be absolute or begin with "~": ${path}`);
+}
+
+/** Also of a build that was refused before: loaded once more, it would not be tried again. */
+function passedOverWarning(
+  {
+    packageVersion: { packageId, packageVersionId, version, versionTag },
+    unchanged,
+  }: InstalledBundles,
+  running: Pick<PackageVersion, 'packageVersionId' | 'version'>,
+): Warning {
+  if (running.packageVersionId === packageVersionId) return undefined;
+  if (unchanged && versionTag !== 'dev') return undefined;
+  return `The folder's build, v${version}, is stored, but this device stays on v${running.version}. To run the build, or see why it cannot run: orvel packages activate ${packageId} ${packageVersionId}`;
 }
 
 function devCopyWarning({ version, packageVersionId }: PackageVersion): string {

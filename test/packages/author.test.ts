@@ -220,6 +220,19 @@ test('a published release reaches those who follow its feed, and a tampered one 
   assert.equal(await addMilk(ben, groupId), 'milk?'); // a Writer updates no group
 });
 
+test('a reload says so when the build that it was refused for still does not run', async () => {
+  editFile(
+    join(folder, 'dist/package.bundle.js'),
+    '"providerSource":"',
+    `"providerSource":"throw new Error('Broken at the top');`,
+  );
+  assert.match(await orvel.error('packages', 'reload', packageId), /Broken at the top/);
+  const { stdout, stderr } = await orvel.run('packages', 'reload', packageId);
+  assert.match(stdout, /v0\.0\.1 stable, running/);
+  assert.match(stderr, /build, v0\.0\.2, .*stays on v0\.0\.1/);
+  await build();
+});
+
 test('a new release spreads to the group by itself, and an Admin can take it back', async () => {
   await orvel.text('packages', 'reload', packageId);
   assert.equal(await runningOn(ann), 'running 0.0.2 dev');
