@@ -1,8 +1,10 @@
 import type { Command } from 'commander';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
+import type { PackageSummary } from '../../sdk/contracts/system/packages-shape';
 import {
   deviceOperationsToolIds,
   identityToolIds,
+  packagesContractId,
   queryDatabaseToolId,
   toolCatalogContractId,
 } from '../../sdk/system/ids';
@@ -49,13 +51,14 @@ export function addToolsCommands(program: Command): void {
 async function list(session: Session, words: string[]): Promise<void> {
   const { tools, isComplete } = await listTools(session, words.join(' '));
   tools.sort((a, b) => a.name.localeCompare(b.name));
-  const usedWidth = FIXED_COLUMNS_WIDTH + Math.max(...tools.map(({ name }) => name.length));
+  const labelOf = await labelling(session);
+  const usedWidth = FIXED_COLUMNS_WIDTH + Math.max(...tools.map((tool) => labelOf(tool).length));
   printList(
     session,
     tools,
     {
       ID: ({ toolId }) => toolId,
-      NAME: ({ name }) => name,
+      NAME: labelOf,
       RUNS: (tool) => (isRunnable(tool) ? 'yes' : 'no'),
       DESCRIPTION: ({ usageDescription }) => fitToTerminal(usageDescription, usedWidth),
     },
@@ -127,28 +130,45 @@ async function findExactTool(session: Session, nameOrId: string): Promise<ToolCa
   if (found && isExactly(found, nameOrId) && isRunnable(found)) return found;
   const { tools } = await listTools(session, nameOrId);
   const others = tools.filter(({ toolId }) => toolId !== found?.toolId);
-  throw new Error(whyNotRun(nameOrId, found ? [found, ...others] : others));
+  const labelOf = await labelling(session);
+  throw new Error(whyNotRun(nameOrId, found ? [found, ...others] : others, labelOf));
 }
 
-function whyNotRun(nameOrId: string, matches: ToolCatalogEntry[]): string {
+type ToolLabel = (tool: ToolCatalogEntry) => string;
+
+/** Names the app behind a tool, too: every app begins with the tool of the template. */
+async function labelling(session: Session): Promise<ToolLabel> {
+  const { packages } = await session.runSystemTool<{ packages: PackageSummary[] }>(
+    packagesContractId,
+    'listPackages',
+  );
+  const appNames = new Map(packages.map(({ packageId, name }) => [packageId, name]));
+  return ({ name, provider }) => {
+    const appName = appNames.get(provider?.activePackageId ?? '');
+    return appName ? `${name} (${appName})` : name;
+  };
+}
+
+function whyNotRun(nameOrId: string, matches: ToolCatalogEntry[], labelOf: ToolLabel): string {
   const named = matches.filter((tool) => isExactly(tool, nameOrId));
   const runnable = named.filter(isRunnable);
   if (runnable.length > 0) {
-    return `Several tools are named "${nameOrId}". Run one by its id:${suggest(runnable)}`;
+    return `Several tools are named "${nameOrId}". Run one by its id:${suggest(runnable, labelOf)}`;
   }
   const availability = named[0]?.availability;
   if (availability?.dispatch === 'unavailable') {
     return `The tool "${nameOrId}" cannot run. ${availability.message}`;
   }
   const similar = matches.filter(isRunnable);
-  const hint = similar.length > 0 ? `Did you mean:${suggest(similar)}` : 'See "orvel tools list".';
+  const hint =
+    similar.length > 0 ? `Did you mean:${suggest(similar, labelOf)}` : 'See "orvel tools list".';
   return `There is no tool "${nameOrId}". ${hint}`;
 }
 
-function suggest(tools: ToolCatalogEntry[]): string {
+function suggest(tools: ToolCatalogEntry[], labelOf: ToolLabel): string {
   return tools
     .slice(0, MOST_SUGGESTED)
-    .map(({ toolId, name, usageDescription }) => `\n  ${toolId}  ${name}: ${usageDescription}`)
+    .map((tool) => `\n  ${tool.toolId}  ${labelOf(tool)}: ${tool.usageDescription}`)
     .join('');
 }
 

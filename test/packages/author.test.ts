@@ -69,6 +69,7 @@ test('a package is created without a git identity, and answers at once', async (
     '## main\nInitial commit',
   );
   assert.match(await orvel.text('packages', 'list'), /My List +v0\.0\.1 dev +running/);
+  assert.match(await orvel.text('tools', 'list', 'add-item'), /add-item \(My List\) +yes/);
   assert.match(
     await orvel.text('packages', 'create', 'My List'),
     new RegExp(`^Imported My List \\(${packageId}`),
