@@ -24,7 +24,7 @@ export interface StartOptions {
    * Answers for the tools that the package calls, by contract id and tool name.
    *
    * @example
-   * { [SystemNotifications.contractId]: { notify: (input) => ({ notificationIds: [] }) } }
+   * { [SystemNotifications.contractId]: { notify: (input) => ({ queued: 1 }) } }
    */
   consumed?: Record<string, Record<string, (input: never) => unknown>>;
   workerScriptPath?: string;
