@@ -134,5 +134,5 @@ function pinWarning(
   const inStore = groupId ? ` -c ${groupId}` : '';
   return scope === 'device'
     ? `This device is pinned to v${version} and takes no updates. To follow the group again, run: ${command}${inStore}`
-    : `${groupId ? 'The group' : 'Your personal store'} is pinned to v${version} and takes no updates. To take them again, run: ${command} --group${inStore}`;
+    : `${groupId ? 'The group' : 'Your personal store'} is pinned to v${version} and takes no updates. To take them again, choose another Auto-Update Range on the package's page, or run: ${command} --group${inStore}`;
 }

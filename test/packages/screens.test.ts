@@ -109,6 +109,7 @@ test('versions are listed newest first, and can be pinned, promoted, activated a
   await app.see('Running v1.1.0 (stable) on this device');
   await rowOf('v1.0.1').getByRole('button', { name: 'Activate' }).click();
   await app.see('Running v1.0.1 (stable) on this device');
+  await app.see(/is pinned to v1\.0\.1 and takes no updates/);
   await app.button('Delete v1.0.0').click();
   assert.match(await boxes.next(), /^Delete version v1\.0\.0 \(.{8}\)\?$/);
   await app.see('3 versions');

@@ -1,6 +1,7 @@
 import { getDefaultDataContext, getUserContext } from '../../sdk/context/current';
 import { hostContract } from '../../sdk/contracts/host-client/host-contract';
 import type { FilesContract } from '../../sdk/contracts/system/file-contents';
+import type { PackageResult } from '../../sdk/contracts/system/packages-shape';
 import { bytesToText } from '../../sdk/crypto/utf8';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import type { Package } from '../../sdk/data/packages/packages';
@@ -93,25 +94,24 @@ export async function isGroupAdmin(): Promise<boolean> {
 }
 
 /**
- * For the whole group if an Admin chooses a release and this device follows the group. False if the user was asked, and
- * thought better of it.
+ * For the whole group if an Admin chooses a release and this device follows the group. No result if the user was asked,
+ * and thought better of it.
  */
 export async function activatePackageVersion(
   packageId: string,
   version: PackageVersion,
   askUser = ask,
-): Promise<boolean> {
+): Promise<PackageResult | undefined> {
   const { packageVersionId, versionTag = 'dev' } = version;
-  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version, askUser))) return false;
+  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version, askUser))) return undefined;
   const prefs = await readPackagePrefs(packageId);
   const isForGroup =
     versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
-  await packagesContract.tools.activatePackageVersion({
+  return packagesContract.tools.activatePackageVersion({
     packageId,
     packageVersionId,
     scope: isForGroup ? 'group' : 'device',
   });
-  return true;
 }
 
 /** Asks before something runs outside the sandbox. A group's app asks each member itself, when they first open it. */

@@ -45,12 +45,15 @@ export function VersionRow({
   const { packageId, packageVersionId } = pv;
   const pinning = useVersionAction('pin', onNote, () => pin(packageId));
   const question = useQuestion();
-  const activation = useVersionAction('activate', onNote, () =>
-    activatePackageVersion(packageId, pv, question.ask),
-  );
+  const activation = useVersionAction('activate', onNote, activate);
   const deletion = useVersionAction('delete', onNote, () => deleteVersion(pv));
   const promotion = useVersionAction('promote', onNote, promote);
   const deleteQuestion = `Delete version v${pv.version} (${shortHash(pv)})?`;
+
+  async function activate(): Promise<void> {
+    const result = await activatePackageVersion(packageId, pv, question.ask);
+    onNote(result?.warning ?? ''); // such as that going back has ended the updates
+  }
 
   async function promote(versionTag: string, activateForGroup?: boolean): Promise<void> {
     const result = await packagesContract.tools.promotePackageVersion({
