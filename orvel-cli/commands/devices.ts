@@ -1,5 +1,7 @@
 import type { Command } from 'commander';
+import type { ConnectionSummary } from '../../sdk/contracts/system/network-shape';
 import type { ConnectedDevice } from '../../sdk/events/rpc';
+import { networkDiagnosticsContractId } from '../../sdk/system/ids';
 import { addCommand, withSession } from '../command';
 import { printList } from '../output';
 import type { Session } from '../session';
@@ -11,12 +13,22 @@ export function addDevicesCommand(program: Command): void {
 
 async function devices(session: Session): Promise<void> {
   session.assertThisDevice();
+  const connected = await session.host.call<ConnectedDevice[]>('listConnectedDevices');
+  const { connections } = await session.runSystemTool<{ connections: ConnectionSummary[] }>(
+    networkDiagnosticsContractId,
+    'getConnections',
+  );
+  const namesOf = (id: string) => connections.find(({ deviceId }) => deviceId === id);
   printList(
     session,
-    await session.host.call<ConnectedDevice[]>('listConnectedDevices'),
+    connected,
     {
       DEVICE: ({ deviceId }) => deviceId,
-      USER: ({ userId }) => (userId === session.userId ? `${userId} (you)` : userId),
+      NAME: ({ deviceId }) => namesOf(deviceId)?.deviceName,
+      USER: ({ deviceId, userId }) => {
+        const name = userId === session.userId ? 'you' : namesOf(deviceId)?.userName;
+        return name ? `${userId} (${name})` : userId;
+      },
       ADDRESS: ({ connectionAddress }) => connectionAddress,
     },
     'No device is connected.',

@@ -1,8 +1,10 @@
 // The built `orvel`, as the application installs it, against real hosts: Ann's two devices, and Bob's.
+
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
@@ -178,6 +180,8 @@ test("another device's tools are listed and run there", async () => {
   assert.ok(
     devices.some(({ deviceId, userId }) => deviceId === laptopId && userId === user.userId),
   );
+  const line = new RegExp(`^${laptopId} {2}${hostname()} +${user.userId} \\(you\\)`, 'm');
+  assert.match(await orvel.text('devices'), line);
   const { exitCode, stdout, stderr } = await orvel.run('tools', 'list', 'SCHEDULE', ...onLaptop);
   assert.deepEqual([exitCode, /app-version/.test(stdout)], [0, false]);
   assert.match(stderr, /lists at most 100 tools/);
