@@ -60,8 +60,9 @@ export function printWarning(text: string): void {
   printRemark(`warning: ${text}`);
 }
 
+/** What a package's tool has thrown comes with the name of its class. */
 export function printError(text: string): void {
-  printRemark(`error: ${text}`);
+  printRemark(`error: ${text.replace(/^(Error: )+/, '')}`);
 }
 
 /** Cuts a text that would wrap in a terminal of which `usedWidth` is taken. A pipe gets it whole. */
