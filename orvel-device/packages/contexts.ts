@@ -1,6 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { getUserRole } from '../../sdk/data/authority/authority';
+import { storeNameOf } from '../../sdk/data/groups/store-name';
 import {
   isAdminSigned,
   isPackageRowAdminSigned,
@@ -72,8 +73,36 @@ export async function requirePackage(
   packageId: string,
 ): Promise<Package> {
   const row = await Packages(dataContext).get(packageId);
-  if (!row) throw new Error(`Package ${packageId} not found`);
+  if (!row) {
+    const place = await otherPlace(dataContext, (other) => Packages(other).get(packageId));
+    throw new Error(`Package ${packageId} not found${place}`);
+  }
   return withApprovedUpdates(Packages(dataContext), row);
+}
+
+export async function requirePackageVersion(
+  dataContext: DataContext,
+  packageVersionId: string,
+): Promise<PackageVersion> {
+  const find = (store: DataContext) => PackageVersions(store).get(packageVersionId);
+  const version = await find(dataContext);
+  if (version) return version;
+  const place = await otherPlace(dataContext, find);
+  throw new Error(`Package version ${packageVersionId} not found${place}`);
+}
+
+/** For who has left out "-c": the build tool, which names the next command, does not know the group. */
+async function otherPlace(
+  dataContext: DataContext,
+  find: (store: DataContext) => Promise<unknown>,
+): Promise<string> {
+  for (const other of otherDataContexts(dataContext)) {
+    if (!(await find(other).catch(() => undefined))) continue; // a damaged store must not hide the others
+    const { userContext, dataContextId, groupId } = other;
+    const name = await storeNameOf(userContext, dataContextId);
+    return ` here. It is in ${name}: ${groupId ? `add -c ${groupId}` : 'leave out -c'}`;
+  }
+  return '';
 }
 
 const turnsByDataContext = new WeakMap<DataContext, KeyedQueue>();

@@ -16,7 +16,7 @@ import { hydrateKeys } from '../../sdk/crypto/keys';
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { isReplacedDevBuild, rememberDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
-import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { trustChosen } from '../../sdk/package-loading/users-choice';
@@ -31,6 +31,7 @@ import {
   isWritersProposal,
   packageDataContexts,
   requirePackage,
+  requirePackageVersion,
 } from './contexts';
 import { describePackage, readRequestedVersion } from './descriptions';
 import { runSelectedVersion } from './follow-changes';
@@ -150,7 +151,7 @@ export class PackageManager {
           ? await followReleases(dataContext, row)
           : await followGroup(dataContext, packageId));
       }
-      const version = await this.#requireVersion(packageVersionId);
+      const version = await requirePackageVersion(dataContext, packageVersionId);
       if (version.packageId !== packageId)
         throw new Error('Package version belongs to another package');
       if (scope === 'device' && (await isReplacedDevBuild(version, dataContext))) {
@@ -195,9 +196,9 @@ export class PackageManager {
   async promote(input: InputOf<'promotePackageVersion'>): Promise<PackagePromotionResult> {
     const dataContext = this.#dataContext;
     const { packageVersionId, versionTag, activateForGroup } = input;
-    const { packageId } = await this.#requireVersion(packageVersionId);
+    const { packageId } = await requirePackageVersion(dataContext, packageVersionId);
     return inPackageTurn(dataContext, packageId, async () => {
-      const version = await this.#requireVersion(packageVersionId);
+      const version = await requirePackageVersion(dataContext, packageVersionId);
       const { promoted, groupVersion, warnings, activated, activationNote } = await promoteVersion(
         dataContext,
         version,
@@ -323,12 +324,6 @@ export class PackageManager {
     const version = await readPackageVersion(source, activePackageVersionId);
     if (version && !(await isApprovedVersion(version, source))) throw new Error(UNAPPROVED_COPY);
     return copyPackageToAnotherDataContext(packageId, source, this.#dataContext, ASKED);
-  }
-
-  async #requireVersion(packageVersionId: string): Promise<PackageVersion> {
-    const version = await PackageVersions(this.#dataContext).get(packageVersionId);
-    if (!version) throw new Error(`Package version ${packageVersionId} not found`);
-    return version;
   }
 
   #keyOptions() {

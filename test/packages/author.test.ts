@@ -281,6 +281,10 @@ test('uninstalling stops the package for every member', async () => {
       [],
     );
   }
+  assert.match(
+    await orvel.error('packages', 'reload', packageId, '-c', groupId),
+    /not found here\. It is in Personal: leave out -c/,
+  );
 });
 
 test('a clone is built and arrives disabled; what is no package leaves no row', async () => {
