@@ -8,6 +8,7 @@ import type {
 } from '../../sdk/contracts/system/packages-shape';
 import type { PackageVersionFields } from '../../sdk/package-loading/runtime-state';
 import { packagesContractId } from '../../sdk/system/ids';
+import { errorMessage } from '../../sdk/util/errors';
 import { isPersonalStoreName } from '../../shared/loopback-wire';
 import { addCommand, withSession } from '../command';
 import { printList, printRecord, printRemark, printTable, printWarning } from '../output';
@@ -164,13 +165,21 @@ async function uninstall(session: Session, packageId: string): Promise<void> {
   printRecord(session, result, `Uninstalled ${packageId}.`);
 }
 
-function run<Name extends keyof PackagesTools>(
+async function run<Name extends keyof PackagesTools>(
   session: Session,
   name: Name,
   input: Parameters<PackagesTools[Name]>[0],
 ) {
   type Result = Awaited<ReturnType<PackagesTools[Name]>>;
-  return session.runSystemTool<Result>(packagesContractId, name, { ...input });
+  try {
+    return await session.runSystemTool<Result>(packagesContractId, name, { ...input });
+  } catch (error) {
+    const message = errorMessage(error);
+    // Every author comes here with the first new field after a release.
+    if (!message.includes('is frozen and cannot be modified')) throw error;
+    const hint = 'Declare a new version of it instead, in src/package.ts and src/client.ts';
+    throw new Error(`${message}. ${hint}`, { cause: error });
+  }
 }
 
 function report(session: Session, verb: string, result: PackageResult, folder?: string): void {

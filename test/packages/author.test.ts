@@ -222,15 +222,20 @@ test('a published release reaches those who follow its feed, and a tampered one 
 });
 
 test('a reload says so when the build that it was refused for still does not run', async () => {
-  editFile(
-    join(folder, 'dist/package.bundle.js'),
-    '"providerSource":"',
-    `"providerSource":"throw new Error('Broken at the top');`,
+  const [input, longerInput] = [
+    'z.object({ title:',
+    'z.object({ note: z.string().optional(), title:',
+  ];
+  editFile(toolSource, input, longerInput);
+  await build();
+  assert.match(
+    await orvel.error('packages', 'reload', packageId),
+    /frozen .*add-item changed.* Declare a new version/,
   );
-  assert.match(await orvel.error('packages', 'reload', packageId), /Broken at the top/);
   const { stdout, stderr } = await orvel.run('packages', 'reload', packageId);
   assert.match(stdout, /v0\.0\.1 stable, running/);
   assert.match(stderr, /build, v0\.0\.2, .*stays on v0\.0\.1/);
+  editFile(toolSource, longerInput, input);
   await build();
 });
 
