@@ -18,7 +18,7 @@ import { contractWarnings } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { onceLoaded } from './once-loaded';
-import { otherKeyWarning, takenNumberWarning } from './propagation';
+import { otherKeyWarning, pinnedGroupsWarning, takenNumberWarning } from './propagation';
 import { assertNumberIsFree, findReleaseOf } from './released-build';
 import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 
@@ -73,6 +73,7 @@ export async function promoteVersion(
     contractWarnings(dataContext, row, promoted),
     otherKeyWarning(dataContext, promoted),
     takenNumberWarning(promoted, dataContext),
+    pinnedGroupsWarning(promoted, dataContext),
   ]);
   const warnings = [
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,

@@ -226,6 +226,26 @@ test('a release reaches a group that has released its copy of an earlier dev bui
   assert.ok((await promoteVersion(store, last, 'stable', true)).activated);
 });
 
+test('whoever releases a fix is told of the group that has gone back, and stays there', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const getSecretKey = () => person.keys.secretKey;
+  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  setPackageAuthorVersionSigner(async (fields) => signPackageAuthor(fields, publisher.secretKey));
+  const { packageId } = await storePackage(store, { versionTag: 'dev' }, following);
+  const group = await foundGroup(person);
+  const pinned = { ...following, versionFollowRange: 'pinned' } as const;
+  await storePackage(group, { packageId, version: '1.0.0' }, pinned);
+
+  for (const [version, tag, expected] of [
+    ['1.0.1', 'beta', /^$/], // which the group does not follow
+    ['1.0.2', 'stable', / is pinned to v1\.0\.0, and stays on it/],
+  ] as const) {
+    const fix = await storeVersion(store, packageId, { version, versionTag: 'dev' });
+    const { warnings } = await promoteVersion(store, fix, tag);
+    assert.match(warnings.join(''), expected);
+  }
+});
+
 test("a release whose file's row comes late goes on then", async (t) => {
   const { person, store, logged } = await openLoadingPerson(t);
   const [elsewhere, group] = [await foundGroup(person), await foundGroup(person)];

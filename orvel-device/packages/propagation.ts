@@ -8,10 +8,13 @@ import { packageVersionPromotionTargets } from '../../sdk/contracts/system/packa
 import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
 import { Groups } from '../../sdk/data/groups/groups';
+import { storeNameOf } from '../../sdk/data/groups/store-name';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
-import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
+import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
+import { isFollowedBy, releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { joinNames } from '../../sdk/util/text';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
@@ -172,6 +175,28 @@ export async function takenNumberWarning(
   }
   if (names.length === 0) return undefined;
   return `${joinNames(names)} already had another v${version}, and keeps it. To update it there, bump the version in package.json, rebuild, reload, and release again.`;
+}
+
+/** Names the groups that would take the release, but stay where somebody has pinned them, or gone back to. */
+export async function pinnedGroupsWarning(
+  release: PackageVersion,
+  source: DataContext,
+): Promise<string | undefined> {
+  if (!isPropagatable(release)) return undefined;
+  const { packageId } = release;
+  const warnings: string[] = [];
+  for (const group of await findAdminGroups(source.userContext)) {
+    const row = group === source ? undefined : await readApprovedPackage(group, packageId);
+    if (row?.versionFollowRange !== 'pinned') continue;
+    const selected = await readPackageVersion(group, row.activePackageVersionId);
+    const unpinned = getEffectivePackagePrefs({ ...row, versionFollowRange: 'latest' });
+    if (!selected || !isFollowedBy(selected, release, unpinned)) continue;
+    const name = await storeNameOf(source.userContext, group.dataContextId);
+    warnings.push(
+      `${name} is pinned to v${selected.version}, and stays on it. To update it, run: orvel packages activate ${packageId} --group -c ${group.dataContextId}`,
+    );
+  }
+  return warnings.join('\n') || undefined;
 }
 
 /** Answers false while the source has yet to get the files. */
