@@ -125,7 +125,7 @@ test('an account that came back by its kept key alone hears of a takeover, and c
   assert.deepEqual((await owner.identity.getKeyInfo()).anchors, { onRecord: [], views: [] });
 });
 
-test('whoever has lost every device gets the account back with what the README says', async (t) => {
+test('whoever has lost every device gets the account back as docs/recovery.md says', async (t) => {
   const world = await startWorld(t);
   const ada = newUser();
   const lost = await Host.start(t, world.env, ada);
@@ -144,7 +144,7 @@ test('whoever has lost every device gets the account back with what the README s
 
   const env = { PATH: process.env.PATH, ...homeEnvironment(host.program.home) };
   const paste = (text: string) => promisify(execFile)('sh', ['-ec', text], { env });
-  const advice = readFileSync('README.md', 'utf8').split('\n## Get your account back\n')[1] ?? '';
+  const advice = readFileSync('docs/recovery.md', 'utf8').split('\n## Get your account back\n')[1] ?? '';
   const [, ask = '', recover = ''] = advice.split(/```(?:sh)?\n/).filter((_, index) => index % 2);
   const askForCode = ask.replace(/(?<=^id=).*/m, ada.userId);
   await paste(askForCode);
