@@ -52,7 +52,7 @@ export class Session {
     this.json = json;
   }
 
-  /** For what is not a matter of one group, such as the window. */
+  /** The session for what is not a matter of one group, such as the window. */
   get inPersonalStore(): Session {
     return new Session(this.host, this.userId, { device: this.deviceId, json: this.json });
   }

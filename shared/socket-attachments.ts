@@ -2,7 +2,7 @@
 // freeze the window while it is written and read.
 import { fromJSON, toJSON, toJSONKeepingBytes } from '../sdk/util/serial-json';
 
-/** For less, a frame of its own costs more than the text does. */
+/** Shorter byte arrays go as text: a frame of their own costs more. */
 const ATTACHMENT_MIN_BYTES = 4096;
 
 // The socket's library cuts the connection for a message with more, or with deeper values beside them.
@@ -28,7 +28,7 @@ export function encodeValues(values: readonly unknown[], mayAttach: boolean): un
   return values.map((value) => encodeValue(value));
 }
 
-/** Also takes plain serial JSON, which every client may send. */
+/** Decodes a value with attachments, or plain serial JSON, which every client may send. */
 export function decodeValue(received: unknown): unknown {
   return fromJSON(received, attachmentToBytes);
 }

@@ -22,7 +22,7 @@ export interface ErrorAnswer {
 }
 
 export interface AnswerOptions {
-  /** Without this, a message that asks for no answer is handled all the same. */
+  /** Refuses a message that asks for no answer. When absent, such a one is handled all the same. */
   requiresAcknowledgement?: boolean;
   onFailure?(error: unknown): void;
 }
@@ -49,7 +49,7 @@ export function sendCall(
   });
 }
 
-/** For a socket that is gone for good: the library would leave its calls waiting for ever. */
+/** Fails the open calls of a socket that is gone for good: the library would leave them waiting for ever. */
 export function failOpenCalls(socket: CallSocket): void {
   for (const fail of openCallsBySocket.get(socket) ?? []) fail(new Error(DISCONNECTED));
   openCallsBySocket.get(socket)?.clear();

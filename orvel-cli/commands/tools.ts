@@ -93,7 +93,7 @@ function printResult(options: GlobalOptions, result: unknown): void {
   if (tellsOfFailure(result)) process.exitCode = 1;
 }
 
-/** Also of a part: what was refused, or one of several results. */
+/** Whether something failed, be it only one part: what was refused, or one of several results. */
 function tellsOfFailure({ success, refused, results }: Record<string, unknown>): boolean {
   if (success === false || (Array.isArray(refused) && refused.length > 0)) return true;
   return Array.isArray(results) && results.some((each) => isPlainObject(each) && each.ok === false);

@@ -16,13 +16,13 @@ export function resolveObject(revision: string): Promise<string | undefined> {
   ]).catch(() => undefined);
 }
 
-/** Those of the objects that this repository has. */
+/** Picks the objects that this repository has. */
 export async function presentObjects(objects: readonly string[]): Promise<Set<string>> {
   const answers = await git(['cat-file', '--batch-check=%(objectname)'], objects);
   return new Set(answers.split('\n').filter((line) => line && !line.endsWith(' missing')));
 }
 
-/** Those that are here with all that they reach. */
+/** Picks the objects that are here with all that they reach. */
 export async function wholeObjects(objects: readonly string[]): Promise<Set<string>> {
   const areWhole = (some: readonly string[]) =>
     git(['rev-list', '--objects', '--quiet', '--stdin', '--not', '--all'], some).then(

@@ -23,7 +23,7 @@ type RelayTools = Pick<Tools, 'getDeviceUpdateStatus' | 'installUpdateAndRestart
 
 const ANSWER_TIMEOUT_MS = 15_000;
 
-/** For a host that cannot update itself, and has registered no provider of its own. */
+/** Provides what a host can do that cannot update itself, and has registered no provider of its own. */
 export function provideAppUpdatesRelay(): void {
   if (getContractResolver(appUpdatesContractId, APP_UPDATES_CONTRACT_VERSION)) return;
   provideSystemContract<{ tools: RelayTools }>(getAppUpdatesContractDefinition, () => ({
@@ -31,7 +31,7 @@ export function provideAppUpdatesRelay(): void {
   }));
 }
 
-/** They use this user's standing on the other device, so no package may borrow them. */
+/** Tools that ask another device. No package may call them: they use this user's standing there. */
 export function createAppUpdatesRelayTools(): SystemTools<RelayTools> {
   const admission = { accessLevel: AccessLevel.Self };
   return {

@@ -46,7 +46,7 @@ export function provideLocalFolders(): void {
               isPackageOf: (groupId) => isPackageOfGroup(dataContext, callerPackageId, groupId),
             }
           : {};
-      // It is the grant that decides, whatever the caller's role.
+      // The grant decides, whatever the caller's role.
       const granted = <Input, Output>(method: (input: Input, caller: FolderCaller) => Output) => ({
         accessLevel: AccessLevel.Reader,
         run: (input: Input, context: ToolRunContext) =>

@@ -54,7 +54,7 @@ export async function sendRequest(
   throw new Error(`The request was redirected more than ${MAX_REDIRECTS} times`);
 }
 
-/** Its refusals name only the host: the rest of a redirect's address may hold a secret. */
+/** Refuses an address that the package may not reach, and names only its host: the rest may hold a secret. */
 function allowedUrl(
   text: string,
   redirecting: URL | undefined,

@@ -27,7 +27,7 @@ export class MentionWatch {
     this.#userContext = userContext;
   }
 
-  /** It idles until the first call. */
+  /** Begins to watch, at the first call. */
   follow(): void {
     if (this.#sourceSubscriptions.length === 0 && !this.#isDisposed) this.#followStores();
   }

@@ -85,7 +85,7 @@ export class Courier {
   }
 }
 
-/** By the key too: a public group lets anybody connect under any user's id. */
+/** Compares the key too: a public group lets anybody connect under any user's id. */
 function isDeviceOf(member: Member, device: { userId: string; publicKey: string }): boolean {
   return device.userId === member.userId && device.publicKey === member.publicKey;
 }

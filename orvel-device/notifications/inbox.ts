@@ -144,7 +144,7 @@ export class Inbox {
     return this.#change(filter, actionToChange(action, snoozeMinutes));
   }
 
-  /** Those that are active now, or will be again when their snooze ends. */
+  /** The notifications that are active now, or will be again when their snooze ends. */
   open(): AsyncIterable<NotificationRow> {
     return this.table.cursor(openAt(new Date()));
   }

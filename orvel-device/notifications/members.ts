@@ -5,12 +5,12 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 
 export interface Member {
   readonly userId: string;
-  /** Their present one, of which the group may not have heard yet. */
+  /** The present key, of which the group may not have heard yet. */
   readonly publicKey?: string;
   /** Absent until their signed profile has arrived. */
   readonly publicBoxKey?: string;
   readonly name?: string;
-  /** Those that led to the present key, where the profile tells. */
+  /** The hand-overs that led to the present key, where the profile tells. */
   readonly keySuccession?: User['keySuccession'];
 }
 

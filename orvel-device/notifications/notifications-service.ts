@@ -74,7 +74,7 @@ export class NotificationsService {
   readonly #courier: Courier;
   readonly #outbox: Outbox;
   readonly #allowance = new SenderAllowance();
-  /** By group, since whoever chooses its packages can add any number of them. */
+  /** Counts by group, since whoever chooses its packages can add any number of them. */
   readonly #packagesAllowance = new SenderAllowance();
   readonly #stops: (() => void)[] = [];
   #started: Promise<void> | undefined;
@@ -169,12 +169,12 @@ export class NotificationsService {
   /** Answers how many notifications were changed. */
   async act(input: NotificationActionInput): Promise<number> {
     const updated = await this.#inbox.act(input);
-    // Also when nothing changed: the caller's list may show what another device has dealt with.
+    // Even when nothing changed: the caller's list may show what another device has dealt with.
     this.#live.publish();
     return updated;
   }
 
-  /** Those that are neither dealt with nor expired, oldest first. */
+  /** The notifications that are neither dealt with nor expired, oldest first. */
   async unhandled(): Promise<NotificationRow[]> {
     await this.start();
     return this.#live.rows();

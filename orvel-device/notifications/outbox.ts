@@ -83,7 +83,7 @@ export class Outbox {
     for (const entry of entries) this.#flush(this.#queueFor(entry));
   }
 
-  /** For when a way to one recipient, or to any, may have opened. */
+  /** Tries again, since a way to that recipient, or to any, may have opened. */
   retry(recipientUserId?: string): void {
     for (const queue of this.#queuesByAddress.values()) {
       if (!recipientUserId || queue.recipientUserId === recipientUserId) this.#flush(queue);

@@ -44,7 +44,7 @@ const KEPT_WITHOUT_PACKAGE_MS = 7 * 86_400_000;
 
 const schedulersByUserContext = new WeakMap<UserContext, Scheduler>();
 
-/** It takes schedules also before it is started and after it is disposed, and keeps them. */
+/** The user's scheduler. Before its start and after its end it takes schedules all the same, and keeps them. */
 export function schedulerOf(userContext: UserContext): Scheduler {
   const scheduler = schedulersByUserContext.get(userContext) ?? new Scheduler(userContext);
   schedulersByUserContext.set(userContext, scheduler);
@@ -283,7 +283,7 @@ class Scheduler {
     const missingSince = store && !installed ? (schedule.missingSince ?? Date.now()) : undefined;
     const isOverdue =
       missingSince !== undefined && Date.now() - missingSince > KEPT_WITHOUT_PACKAGE_MS;
-    // It may have come back on another device.
+    // The package may have come back on another device.
     if (isOverdue && (await this.#hasHeard?.([dataContextId])) !== false) {
       await this.#schedules.delete(scheduleId);
       return;

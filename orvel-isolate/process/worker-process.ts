@@ -93,7 +93,6 @@ export class WorkerProcess {
   readonly #pipe: Duplex;
   readonly #options: WorkerOptions;
   readonly #requestsById = new Map<string, OpenRequest>();
-  /** Of invocations that the user has asked for. */
   readonly #inbox = new Inbox();
   /** The worker has made its sandbox. */
   readonly #ready = deferred();

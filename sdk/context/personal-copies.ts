@@ -23,7 +23,7 @@ export async function refreshPersonalGroupRow(dataContext: DataContext): Promise
     const stored = await personalCopies.get(groupId);
     if (!group) return await finishFounding(dataContext, stored);
     const refreshed = personalCopyOfGroupRow(group, stored, founderKey);
-    // Without `restoreIfDeleted`: a group that was deleted meanwhile must stay so.
+    // No `restoreIfDeleted`: a group that was deleted meanwhile must stay so.
     if (!deepEqual(refreshed, stored)) await personalCopies.save({ ...refreshed }, UNASKED);
   } catch (error) {
     console.error(`Error refreshing the personal copy of group ${groupId}:`, error);

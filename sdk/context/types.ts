@@ -38,7 +38,7 @@ export interface IPackageLoader {
   /** The same for calls of one contract. What the system itself serves does not wait long for packages. */
   whenServing(contractId: string): Promise<void>;
 
-  /** By package id. A package without a state has not been tried. */
+  /** The states by package id. A package that has none has not been tried. */
   readonly runtimeStates: Subscribable<PackageRuntimeStates>;
   getPackageRuntimeState(packageId: string): PackageRuntimeState | undefined;
   getPackageRuntimeStates(): PackageRuntimeStates;

@@ -28,7 +28,7 @@ import { StartUp } from './start-up';
 import './table-method-call';
 import type { LoadPackagesOptions } from './types';
 
-/** So that two devices of the user that cannot meet, under two names, do not answer each other without end. */
+/** Keeps two devices of the user that cannot meet, under two names, from answering each other without end. */
 const PROFILE_RETURN_MS = 10_000;
 
 export interface PackageLoads {
@@ -48,7 +48,7 @@ export class UserContext {
    * id would hear each other's writes. Each of them gives a prefix; the application gives none.
    */
   readonly eventNamePrefix: string;
-  /** Without a value on a new device, until the device runtime gives it one. */
+  /** Has no value on a new device, until the device runtime gives it one. */
   readonly deviceId = observable<string | undefined>('');
   /** The user id, the empty text and absence all mean the personal store. */
   readonly currentlyActiveGroupId = observable<string | undefined>(undefined);

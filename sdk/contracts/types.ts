@@ -155,8 +155,8 @@ export interface ContractCallContext {
 }
 
 /**
- * For whom a chain of calls is made, and with what authority. It follows from who began the chain: each call, event,
- * observable and schedule passes it on as it came.
+ * The user for whom a chain of calls is made, and the authority. Whoever began the chain decides both: each call,
+ * event, observable and schedule passes them on as they came.
  */
 export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority'>;
 

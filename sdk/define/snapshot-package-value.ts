@@ -45,7 +45,7 @@ export function snapshotPackageValue(value: unknown, options: SnapshotOptions = 
   }
 }
 
-/** For an argument that may be left out: a missing one stays missing. */
+/** Copies an argument that may be left out: a missing one stays missing. */
 export function snapshotUnlessMissing(value: unknown): unknown {
   return value === undefined ? undefined : snapshotPackageValue(value);
 }

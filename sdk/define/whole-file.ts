@@ -26,7 +26,7 @@ export interface FileRange {
 
 export interface FileContents extends FileDescription {
   bytes: Uint8Array;
-  /** Of the whole file, however much of it was read. */
+  /** The size of the whole file, however much of it was read. */
   fileSize: number;
 }
 

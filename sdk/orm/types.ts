@@ -94,7 +94,7 @@ export interface FindOneOptions {
 export interface SaveOptions {
   /** An existing row is returned unchanged and nothing is written. */
   insertOnly?: boolean;
-  /** Without it, a save of a deleted record is refused. */
+  /** Brings a deleted record back. When absent, its save is refused. */
   restoreIfDeleted?: boolean;
   /** Recorded as the whole row instead of field by field. */
   saveAsSnapshot?: boolean;
@@ -180,7 +180,7 @@ export interface SqlDatabase {
     take: (values: unknown[]) => boolean,
     timeoutMs?: number,
   ): Promise<string[]>;
-  /** For a statement that may never end: it is undone when it takes too long. Other writes wait. */
+  /** Runs a statement that may never end: it is undone when it takes too long. Other writes wait. */
   execBounded?(sql: string, timeoutMs?: number): Promise<{ changes: number }>;
   isReadOnlyQuery?(sql: string): Promise<boolean>;
   /** Gives free space back without holding up the process. Reads go on meanwhile; writes wait. */
@@ -198,7 +198,7 @@ export type TransactionalDatabase = SqlDatabase &
 export type DataOperation = 'insert' | 'update' | 'delete';
 
 export interface DataChangedEvent<T = Row> {
-  /** For a delete, the record as it was. */
+  /** The record as it is now, or as it was before a delete. */
   dataObject: T;
   op: DataOperation;
   /** "remote" is any write that did not pass through the table, such as a synchronised one. */

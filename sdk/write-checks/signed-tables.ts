@@ -40,7 +40,7 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
   if (!signedBy) throw new Error(`Table ${tableName} isn't a signed table`);
   const tableId = packageScopedTableId(packageId, name);
   const refusal = (reason: string) => writeNotAuthorized(tableName, reason);
-  // Its owner may have signed a row with the fields of another version, but always with this key.
+  // A row's owner may have signed it with the fields of another version, but always with this key.
   const isOfAnyVersion = hasOtherVersions(metaData);
   const fields = metaData.fields.filter(
     (field) => !isOfAnyVersion || signedKey?.includes(field.name),

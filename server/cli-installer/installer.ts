@@ -13,7 +13,7 @@ import { gitRemoteHelperScript, orvelWrapperScript } from './wrappers';
 
 export interface CliInstallResult {
   success: boolean;
-  /** For the user. */
+  /** What to tell the user. */
   message: string;
   /** The user has to put the wrappers' folder on the PATH by hand. */
   needsPathUpdate: boolean;

@@ -30,7 +30,7 @@ export function isOnPath(folder: string): boolean {
   return entries.some((entry) => isAbsolute(entry) && relative(entry, folder) === '');
 }
 
-/** For the terminals that are opened from now on. */
+/** Puts a folder on the PATH of the terminals that are opened from now on. */
 export async function tryAddToPath(
   folder: string,
   platform: NodeJS.Platform,

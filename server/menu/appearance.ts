@@ -21,7 +21,7 @@ export function followAppearanceSettings(): void {
   });
 }
 
-/** For a new window: a setting may have loaded while it was opening. */
+/** Applies the settings to a new window: one may have loaded while it was opening. */
 export function applyPreferencesTo(window: DesktopWindow): void {
   applyBackground(window);
   applyMenuBar(window);

@@ -19,7 +19,7 @@ type DirectoryTools = Omit<DesktopToolsContract['tools'], 'app-version' | 'publi
 
 const { Owner, Reader, Self } = AccessLevel;
 
-/** They show and open any path, which would take a package out of its sandbox and past its grants. */
+/** The level of tools that show and open any path. */
 const admission = { accessLevel: Owner };
 
 const directoryToolImplementations: SystemTools<DirectoryTools> = {

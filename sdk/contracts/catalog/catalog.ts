@@ -58,7 +58,7 @@ export class ToolCatalog implements PublishedTools {
   readonly registry: ContractRegistry;
   readonly #rows: CatalogRows;
   readonly #queue = new KeyedQueue<ToolCatalog>();
-  /** Of all tools that were ever published here. */
+  /** The targets of all tools that were ever published here. */
   readonly #targetsById = new Map<string, ToolCatalogTarget | undefined>();
   /** Since the last reconciliation. */
   readonly #changedIds = new Set<string>();

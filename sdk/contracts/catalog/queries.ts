@@ -33,7 +33,7 @@ export async function listToolCatalogEntries(
   return rows.map((row) => describeToolCatalogRow(dataContext, row));
 }
 
-/** By id, else by exact name, else by a text search. Fails when several tools match. */
+/** Finds a tool by its id, else by its exact name, else by a text search. Fails when several match. */
 export async function findToolCatalogEntry(
   dataContext: DataContext,
   query: ToolQuery,

@@ -41,7 +41,7 @@ export class CatalogRows {
     return this.#table;
   }
 
-  /** Those of the rows that are stored, by id. */
+  /** The stored rows among the asked ones, by id. */
   async read(toolIds: readonly string[]): Promise<Map<string, Tool>> {
     const rowsById = new Map<string, Tool>();
     for (const ids of batchesOf(toolIds, MAX_IDS_PER_QUERY)) {

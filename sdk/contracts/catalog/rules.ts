@@ -74,7 +74,7 @@ export function readTarget(row: CatalogRow): ToolCatalogTarget | 'unreadable' | 
   }
 }
 
-/** For writers of whole rows that know nothing of the catalog, and would wipe a row's identity. */
+/** Keeps a row's identity when its writer knows nothing of the catalog, and would wipe it with the whole row. */
 export function retainToolCatalogFields<After extends CatalogRow>(
   before: CatalogRow | undefined,
   after: After,

@@ -43,7 +43,7 @@ const defaultDataContextId = processSlot<DataContextIdSupplier>(
   '@orvel-app/orvel-sdk/default-host-data-context-id',
 );
 
-/** Without a supplier, calls go to the active group, or else to the personal store. */
+/** Chooses the store of calls that name none. When absent, that is the active group's, or else the personal one. */
 export function setDefaultHostDataContextId(supplier?: DataContextIdSupplier): void {
   defaultDataContextId.set(supplier);
 }

@@ -6,7 +6,7 @@ import type { IContractTransport } from '../types';
 export type HostTransportListener = (transport: IContractTransport | undefined) => void;
 
 export interface HostTransportWaitOptions {
-  /** Without it, there is no limit. */
+  /** When absent, there is no limit. */
   timeoutMs?: number;
   signal?: AbortSignal;
 }

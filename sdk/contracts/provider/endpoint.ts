@@ -23,13 +23,13 @@ import { assertPermitted, assertSameContract, providedMember } from './resolutio
 
 export interface ContractEndpointOptions extends ContractProviderOptions {
   notify: ContractNotify;
-  /** For calls that bring no context of their own. */
+  /** The context of calls that bring none of their own. */
   context?: ContractCallContext;
 }
 
 /** One subscription at the provider, shared by all who follow the same member. */
 interface LiveSource {
-  /** Also the `name` of its notifications. */
+  /** Names the source, here and in its notifications. */
   key: string;
   /** Set for an event, whose values pass the resolution's filter. */
   eventName?: string;

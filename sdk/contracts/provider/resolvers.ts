@@ -3,7 +3,7 @@ import { contractKey } from '../contract-key';
 import type { ContractResolver, ContractVersion } from '../types';
 
 export interface ContractResolverOptions {
-  /** Without it, the resolver answers for every provider that has none of its own. */
+  /** When absent, the resolver answers for every provider that has none of its own. */
   providerPackageId?: string;
   /** False when the resolver can answer before anybody has signed in. */
   requiresUserContext?: boolean;

@@ -60,7 +60,7 @@ export function provideSystemContract<Shape extends ContractShape>(
   );
 }
 
-/** For a provider that registers its own resolver. */
+/** The resolution of a system contract whose provider registers a resolver of its own. */
 export function systemResolution<Shape extends ContractShape>(
   definition: ContractDefinition,
   provider: SystemProvider<Shape>,

@@ -42,7 +42,7 @@ export function checkRecord(
   }
 
   try {
-    // Without a prototype, a field named "constructor" or "toString" reads as absent when it is.
+    // A copy that inherits nothing: a missing field named "constructor" would otherwise seem to be there.
     validatorOf(fields)(Object.assign(Object.create(null), copy));
     return copy;
   } catch (error) {
@@ -54,7 +54,7 @@ export function checkRecord(
   }
 }
 
-/** Also in lists and nested records, which a tool gets as they are, and would read as days of 2001. */
+/** Finds dates that name no year, also in lists and nested records: a tool would read them as days of 2001. */
 function pathsOfYearlessDates(fields: readonly Field[], record: Record<string, unknown>): string[] {
   return fields.flatMap(({ name, type, fields: members }) => {
     if (type !== FieldType.Date && !members) return [];

@@ -5,7 +5,7 @@ import { FieldType } from '../../orm/types';
 const name = z.string().min(1);
 const fields = z.array(fieldSchema);
 
-/** Of the id it checks the characters only, not the time part. */
+/** A definition from outside. The id is checked for its characters only, not for its time part. */
 export const contractDefinitionSchema = z.object({
   contractId: z.string().regex(/^[A-Za-z0-9]{25}$/),
   version: z.number().int().min(1).max(Number.MAX_SAFE_INTEGER),

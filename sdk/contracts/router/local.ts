@@ -13,7 +13,7 @@ import { type ContractProviderRouter, createContractProviderRouter } from './rou
 export interface LocalRouterOptions {
   /** Waits until somebody has signed in. */
   getUserContext(): Promise<UserContext>;
-  /** Without it, no call is answered before sign-in. */
+  /** When absent, no call is answered before sign-in. */
   peekUserContext?(): UserContext | undefined;
   allowedContractIds?: ReadonlySet<string>;
   resolveVariable?(request: {
@@ -23,7 +23,7 @@ export interface LocalRouterOptions {
   }): Promise<string | undefined>;
 }
 
-/** For callers that act as the signed-in user: the window and the command-line tool. */
+/** Answers callers that act as the signed-in user: the window and the command-line tool. */
 export function createLocalUserContextContractProviderRouter(
   transport: IContractTransport,
   { getUserContext, peekUserContext, allowedContractIds, resolveVariable }: LocalRouterOptions,

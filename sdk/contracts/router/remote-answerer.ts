@@ -6,8 +6,8 @@ import type { RemoteCaller } from './remote';
 import { findCallerStanding } from './remote-caller';
 
 /**
- * For calls about one store. They tell what is in it, and their answers end up there. So whoever answers is judged like
- * whoever calls, by what the connection has proved: they may read the store, or count as the user.
+ * Carries calls about one store to a device whose user may read it, or counts as this user. A call tells what is in the
+ * store, and its answer ends up there, so whoever answers is judged as strictly as whoever calls.
  */
 export function transportToReader(
   transport: IContractTransport,

@@ -86,7 +86,7 @@ function assertNoPackageCallsSystem(contractId: string, context: ContractCallCon
   );
 }
 
-/** For one user context, or else as the default. No factory removes the one that is set. */
+/** Sets how other devices are reached, for one user context or as the default. No factory removes what is set. */
 export function setRemoteContractTransportFactory(
   factory: RemoteContractTransportFactory | undefined,
   { userContext }: { userContext?: UserContext } = {},

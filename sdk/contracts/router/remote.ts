@@ -22,7 +22,7 @@ export interface RemoteCaller {
   remoteIdentity: RemoteIdentity;
 }
 
-/** For the calls of one verified device connection. Dispose it when the connection closes. */
+/** Answers the calls of one verified device connection. Dispose it when the connection closes. */
 export function createUserContextContractProviderRouter(
   transport: IContractTransport,
   { userContext, remoteIdentity }: RemoteCaller,

@@ -30,7 +30,7 @@ export function declareSystemContract(
   return getDefinition;
 }
 
-/** For a getter whose callers may change what it answers. */
+/** Makes a getter that answers a new copy each time, which callers may change. */
 export function freshCopies(getDefinition: () => ContractDefinition): () => ContractDefinition {
   return () => structuredClone(getDefinition());
 }

@@ -5,7 +5,7 @@ import { declareSystemContract, field, list, optional, optionalList, tool } from
 export const HTTP_CONTRACT_VERSION = 1;
 export const HTTP_DEFAULT_TIMEOUT_MS = 30_000;
 export const HTTP_MAX_TIMEOUT_MS = 120_000;
-/** For a request's body and for a response's. */
+/** Bounds a request's body, and a response's. */
 export const HTTP_MAX_BODY_BYTES = 8 * 1024 * 1024;
 export const httpProviderPackageId = orvelSystemPackageId;
 

@@ -46,7 +46,7 @@ export interface FolderGrantRequest {
   groupId: string;
   mode: LocalFolderGrantMode;
   packageId?: string;
-  /** Without it, the folder picker opens. */
+  /** When absent, the folder picker opens. */
   absolutePath?: string;
 }
 

@@ -84,7 +84,7 @@ export interface NetworkOverview {
   totalConnections: number;
   maxConnections: number;
   totalGroups: number;
-  /** Of the whole computer, from 0 to 100. */
+  /** The load of the whole computer, from 0 to 100. */
   cpuPercent: number;
   memPercent: number;
 }

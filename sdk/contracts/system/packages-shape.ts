@@ -70,7 +70,7 @@ export interface PackageDetails
     > {
   /** This device keeps its own version, whatever its group takes. */
   isPinnedHere: boolean;
-  /** Its source folder on this device. */
+  /** The source folder on this device. */
   localPath?: string;
   /** The newest first. */
   versions: (PackageVersionFields & Pick<PackageVersion, 'createdAt'> & { signed: boolean })[];
@@ -89,7 +89,7 @@ export interface PackageToAdd {
   unsupportedHere?: boolean;
   /** True also for one whose files have yet to come to this device. */
   isSandboxed?: boolean;
-  /** It requires the very package that waits for it. Only in a report of requirements. */
+  /** Whether it requires the very package that waits for it. Only in a report of requirements. */
   cycle?: boolean;
   missing?: ContractNeed[];
 }

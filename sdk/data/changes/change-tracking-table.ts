@@ -32,7 +32,7 @@ const LATEST_TIMES = `SELECT
   (SELECT max(appliedAt) FROM ChangeTrackingV2) AS appliedAt`;
 
 // Lists travel as one JSON parameter: bound one by one, they would fail above 32,766 values.
-// They come back as one, too: the driver takes longer over a row than SQLite over a seek.
+// The answer is one list, too: the driver takes longer over a row than SQLite over a seek.
 /** Another device may name a million, which would hold up the host for seconds. */
 const IDS_AT_ONCE = 10_000;
 const WANTED_IDS = 'SELECT json_group_array(wanted.value) AS ids FROM json_each(?) AS wanted';

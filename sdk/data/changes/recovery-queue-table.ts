@@ -82,7 +82,7 @@ export class SyncRecoveryQueueTable extends SQLDataSource<SyncRecoveryEntry> {
     this.#execSync(CLEAR, [tableName, recordId]);
   }
 
-  /** For whoever read an entry and worked on it: a failure that arrived meanwhile must not be lost. */
+  /** Clears an entry that was read and worked on, but not a failure that arrived meanwhile. */
   clearGenerationSync(syncRecoveryId: string, attemptCount: number): void {
     const { changes } = this.#execSync(
       'DELETE FROM SyncRecoveryQueue WHERE syncRecoveryId = ? AND attemptCount = ?',

@@ -18,7 +18,7 @@ export type NotificationHandledAs = (typeof notificationHandledAsValues)[number]
 export const NOTIFICATION_TITLE_MAX = 200;
 export const NOTIFICATION_BODY_MAX = 1000;
 export const NOTIFICATION_FROM_NAME_MAX = 100;
-/** For `key` and `link`. */
+/** Bounds `key` and `link`. */
 export const NOTIFICATION_TOKEN_MAX = 500;
 
 const token = z.string().max(NOTIFICATION_TOKEN_MAX);

@@ -31,7 +31,7 @@ export const isWindowHung = deviceVar('isWindowHung', { defaultValue: false });
 
 export const hasShownWelcomeModal = welcomeStatusOf();
 
-/** Without a user context, the process's. So it is for the next two. */
+/** When no user context is given, the process's is meant, here and in the next two functions. */
 export function welcomeStatusOf(userContext?: UserContext) {
   return deviceVar('hasShownWelcomeModal', { defaultValue: false, userContext });
 }

@@ -1,6 +1,6 @@
 const pendingWrites = new Set<Promise<unknown>>();
 
-/** Its failure is for whoever waits on the variable. */
+/** Notes a write until it ends. A failure is for whoever waits on the variable. */
 export function trackVariableWrite(write: Promise<unknown>): void {
   const forget = () => pendingWrites.delete(write);
   pendingWrites.add(write);

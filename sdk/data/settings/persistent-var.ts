@@ -4,7 +4,7 @@ import { type PersistentVar, type PersistentVarOptions, VariableBinding } from '
 
 export type { PersistentVar, PersistentVarOptions };
 
-/** Without a default, a variable may hold nothing, and its type says so. */
+/** A variable that has no default may hold nothing, and its type says so. */
 export interface PersistentVarMaker {
   <Value>(
     name: string,

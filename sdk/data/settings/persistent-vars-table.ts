@@ -144,7 +144,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     const stored = await this.get(row.persistentVarId);
     const isAlreadyEncrypted = stored?.isSecret && stored.value.value === plain;
     if (isAlreadyEncrypted && !row.isSecret) {
-      // Without its mark, nothing would ever decrypt it again.
+      // Nothing decrypts a value that is not marked as secret.
       throw new Error(
         `${row.name} is stored encrypted. To make it readable, enter its value again`,
       );
@@ -177,8 +177,8 @@ export async function getPersistentVar(
 }
 
 /**
- * Of two people who edit one variable, the later must not undo what the other has changed. But a value
- * is encrypted or not as its mark says, so neither of the two goes without the other.
+ * The fields to save with the edited ones. The others stay out, so that the later of two people does not undo what the
+ * other has changed. But a value is encrypted or not as its mark says, so neither of the two goes without the other.
  */
 function withCompanions(editedFields: readonly string[]): string[] {
   const isOfValue = editedFields.includes('value') || editedFields.includes('isSecret');

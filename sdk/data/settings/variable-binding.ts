@@ -32,7 +32,7 @@ export interface PersistentVarOptions<Value = unknown> {
   /** `UNASKED` for what the program remembers by itself. Only in the host. */
   decision?: Readonly<SaveOptions>;
   userContext?: UserContext;
-  /** Without it, the group scopes follow the active group. */
+  /** When absent, the group scopes follow the active group. */
   dataContext?: DataContext;
 }
 

@@ -36,7 +36,7 @@ export const toolSchema = z.object({
   detailedDescription: z.string().optional(),
   inputSchema: ioSchema.describe('The input schema of the tool'),
   outputSchema: ioSchema.describe('The output schema of the tool'),
-  // These five belong to rows from before contracts. Nothing runs `code`.
+  // The next five fields belong to rows from before contracts. Nothing runs `code`.
   configSchema: ioSchema.optional(),
   code: z.string().default(''),
   codeRepository: z.string().optional(),

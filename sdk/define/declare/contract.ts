@@ -27,7 +27,7 @@ export interface ContractDeclaration extends ContractVersion {
 }
 
 export type PackageContract<Declared extends ContractDeclaration> = Declared & {
-  /** For `pkg.consumes`, and to call the contract from a handler. */
+  /** What `pkg.consumes` takes, and what calls the contract from a handler. */
   readonly ref: ContractRef<TypedRefMembers<ShapeOf<Declared>>>;
 };
 
@@ -70,13 +70,13 @@ type HandlerOf<Tool> = ToolHandler<
 
 export interface ContractMembers<Declared extends ContractDeclaration>
   extends Pick<ContractDeclaration, 'exposes' | 'alsoImplements'> {
-  /** For each tool its handler, alone or with a policy in place of the declared one. */
+  /** Each tool's handler, alone or with a policy in place of the declared one. */
   tools?: {
     [Tool in Defined<Declared['tools']> as Tool['name']]:
       | HandlerOf<Tool>
       | (ToolPolicy & { handler: HandlerOf<Tool> });
   };
-  /** For each observable its source. */
+  /** Each observable's source. */
   observables?: {
     [Value in Defined<Declared['observables']> as Value['name']]: Observable<
       Parsed<Value, 'schema'>

@@ -81,7 +81,7 @@ export function defineTable<const Name extends string, Schema extends z.AnyZodOb
     throw new Error(`Table ${name} needs a primaryKeyName that is a field of its schema`);
   }
   // The host knows the fields' types only: lengths, patterns and produced defaults apply here.
-  // It gives a row its id and a signed row its signature, so both may come and go.
+  // The host also gives a row its id and a signed row its signature, so both may come and go.
   const savedSchema = schema.partial({ [primaryKeyName]: true } as never).passthrough();
 
   function open(ctx: GuestContext): OwnedTable<Schema> {

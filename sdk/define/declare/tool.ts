@@ -114,7 +114,7 @@ function checkDeclaration(declaration: ToolDeclaration, maker: string): void {
   }
 }
 
-/** Without a schema, the host's check against the declared fields is the only one. */
+/** Parses by the schema, if there is one. The host has checked the value against the declared fields. */
 function parse(schema: z.AnyZodObject | undefined, value: unknown, refusal: string) {
   return schema ? parseDeclared(schema, value ?? {}, refusal) : (value ?? {});
 }

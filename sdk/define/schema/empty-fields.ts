@@ -24,7 +24,7 @@ export function parseWithoutEmptyFields(schema: z.ZodTypeAny | undefined, value:
   return schema ? schema.parse(toParse(schema, value)) : value;
 }
 
-/** Its non-empty fields, without what every object inherits: a field may be named "constructor". */
+/** The value's non-empty fields, without what every object inherits: a field may be named "constructor". */
 export function toParse(schema: z.ZodTypeAny, value: unknown): unknown {
   const given = withoutEmptySchemaFields(schema, value);
   // Any other schema may answer this very value, which the package then works with.

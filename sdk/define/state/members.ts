@@ -5,7 +5,7 @@ export function hasKind(value: unknown, kind: string): boolean {
   return typeof value === 'object' && value !== null && 'kind' in value && value.kind === kind;
 }
 
-/** For each member, the contracts that list it, in their order. */
+/** The contracts that list each member, in their order. */
 export function contractsByMember<Contract extends ContractVersion, Member>(
   contracts: readonly Contract[],
   membersOf: (contract: Contract) => readonly Member[],

@@ -22,7 +22,7 @@ export function listOperand(operator: string, operand: unknown): unknown[] {
   return operand;
 }
 
-/** Their operands are expressions, words to search for or a flag, and no values to compare with. */
+/** Operators whose operand is an expression, words to search for or a flag, and no value to compare with. */
 const WITHOUT_VALUES = new Set(['$expr', '$substr', '$matchWords', '$exists']);
 
 /** The filter with each value that a field is compared with replaced. */

@@ -27,7 +27,7 @@ export function totalOrder(sortBy: SortBy | undefined, primaryKeyName: string): 
   return hasPrimaryKey ? keys : [...keys, primaryKeyName];
 }
 
-/** By whole characters, as SQLite does. The language puts those above U+FFFF before some others. */
+/** Compares by whole characters, as SQLite does. The language puts those above U+FFFF before some others. */
 export function compareTexts(a: string, b: string): number {
   const length = Math.min(a.length, b.length);
   let at = 0;

@@ -5,9 +5,9 @@ import { columnValue } from './values';
 
 /** A field as its column keeps it. */
 export interface ColumnField extends Field {
-  /** It may hold any value, so a text that reads like another value is marked as a text. */
+  /** Whether it may hold any value. A text that reads like another value is then marked as a text. */
   readonly isOpen?: boolean;
-  /** Its choices are numbers, which sort as such. */
+  /** Whether its choices are numbers, which sort as such. */
   readonly prefersNumbers?: boolean;
 }
 

@@ -29,7 +29,7 @@ interface StoredColumn {
   isUnfilled: number;
 }
 
-// Without case, as SQLite itself finds tables.
+// Table names are compared regardless of case, as SQLite itself does.
 const STORED_COLUMNS = `SELECT t.name AS tableName, t.sql AS tableSql, c.name AS name,
     c."notnull" AS isRequired, c.pk AS isKey,
     c.name IN (SELECT name FROM pragma_index_info(?)) AS isUnfilled

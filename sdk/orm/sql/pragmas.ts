@@ -8,7 +8,7 @@ export interface Pragma {
 
 const KEY_PRAGMAS = new Set(['key', 'rekey', 'hexkey', 'hexrekey']);
 
-/** Their argument names what to look at. That of every other pragma is a new setting. */
+/** Pragmas whose argument names what to look at. That of every other is a new setting. */
 const LOOK_UP_PRAGMAS = new Set([
   'foreign_key_check',
   'foreign_key_list',
@@ -35,12 +35,12 @@ export function parsePragma(sql: string): Pragma | undefined {
   return { name, hasArgument: next === '=' || next === '(' };
 }
 
-/** These take effect while they compile, and leave the store unreadable or under another key. */
+/** Whether a pragma sets the store's key. It takes effect while it compiles, and may leave the store unreadable. */
 export function isKeyPragma({ name }: Pragma): boolean {
   return KEY_PRAGMAS.has(name);
 }
 
-/** These may take effect while they compile, even on a connection that cannot write. */
+/** Whether a pragma changes a setting. It may do so while it compiles, even on a connection that cannot write. */
 export function isSettingPragma({ name, hasArgument }: Pragma): boolean {
   return hasArgument && !LOOK_UP_PRAGMAS.has(name);
 }

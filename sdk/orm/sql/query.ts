@@ -6,7 +6,7 @@ import { quoteIdentifier } from './quoting';
 export interface SqlQuery extends QueryOptions {
   table: { tableName: string; metaData: Pick<ITableMetaData, 'fields'> };
   filter?: DataFilter;
-  /** For `allInTime`. */
+  /** Whether `allInTime` runs the query. */
   isInTime?: boolean;
 }
 

@@ -55,7 +55,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   tableDataChangedEmitter?: Emitter<DataChangedEvent<T>>;
   /** Mends the columns whose values a rebuild may have got wrong. It can be broken off at any time. */
   fillColumns?: (names: string[]) => void | Promise<void>;
-  /** Its definition is another device's word, and not from code. */
+  /** Whether the definition is another device's word, and not from code. */
   isFallback = false;
   /** Whether a power cut may take the latest inserts, so that none waits for the disk. */
   isFlushedLater = false;

@@ -26,7 +26,7 @@ export class TableStatements {
   /** The rows of a JSON list of ids. */
   readonly getAll: string;
   readonly exists: string;
-  /** Those of a JSON list of ids that have a row, each as `id`. */
+  /** Picks from a JSON list of ids those that have a row, each as `id`. */
   readonly storedIds: string;
   readonly insert: string;
   readonly delete: string;
@@ -69,7 +69,7 @@ export class TableStatements {
     this.removeUnfilledMark = `DROP INDEX IF EXISTS ${quoteIdentifier(this.unfilledMark)}`;
   }
 
-  /** Of some or all of the updatable fields, in their order. */
+  /** Updates some or all of the updatable fields, in their order. */
   update(fields: readonly Field[]): string {
     return fields.length === this.updatableFields.length ? this.#updateAll : this.#update(fields);
   }

@@ -47,7 +47,7 @@ export class TableContainer {
   readonly tableInstances = new Map<string, Table>();
   readonly fallbackDefinitions = new Map<string, RegisteredTableDefinition>();
   readonly fallbackInstances = new Map<string, Table>();
-  /** Those whose latest recording failed. */
+  /** Definitions whose latest recording failed. */
   readonly unrecordedDefinitions = new Map<string, ITableMetaData>();
   readonly #createTable: TableFactory;
   readonly #definitionListeners = new Set<TableDefinitionListener>();
