@@ -58,7 +58,11 @@ function tools(): ContractTool[] {
       "Run VACUUM on this device's open databases, or the ones named, to return their free space.",
       {
         inputs: [
-          optional('dataContextIds', 'any', 'The databases to vacuum; every open one when absent.'),
+          optional(
+            'dataContextIds',
+            'any',
+            'The ids of the databases; every open one when absent.',
+          ),
         ],
         outputs: [field('databases', 'any', "Each database's size before and after.")],
       },
@@ -68,7 +72,7 @@ function tools(): ContractTool[] {
       "Delete this device's files of removed groups (or the ones named) and of orphans. Permanent: a restored group can then only sync again from another member.",
       {
         inputs: [
-          optional('groupIds', 'any', 'The removed groups or orphans to delete.'),
+          optional('groupIds', 'any', 'The ids of the removed groups or orphans to delete.'),
           optional('orphans', 'boolean', "Also delete every orphan's files."),
         ],
         outputs: [

@@ -228,7 +228,9 @@ function anchorTools(): ContractTool[] {
       'setAnchors',
       "Publish a new anchor list at the anchors already on record, then store it on this user's profile.",
       {
-        inputs: [list('anchors', 'object', 'The full list to publish.')],
+        inputs: [
+          list('anchors', 'object', 'The full list to publish, each with its type and url.'),
+        ],
         outputs: [list('anchors', 'object', 'The list now on record.')],
       },
     ),

@@ -4,6 +4,7 @@ import type { ContractTool } from '../types';
 import { declareSystemContract, field, list, optional, tool } from './declare';
 
 export const INVITES_CONTRACT_VERSION = 1;
+const ROLES = '20 Reader (the default), 40 Writer, 60 Admin or 80 Owner';
 
 export const getInvitesContractDefinition = declareSystemContract(
   invitesContractId,
@@ -34,7 +35,7 @@ function issuingTools(): ContractTool[] {
     tool('createGroupInvite', 'Issue a signed group link token in approve or open mode.', {
       inputs: [
         group,
-        optional('role', 'number', 'The role granted on joining.'),
+        optional('role', 'number', `The role granted on joining: ${ROLES}.`),
         optional('mode', 'string', '"approve" (the default) or "open".'),
         lifetime,
         {
@@ -51,7 +52,7 @@ function issuingTools(): ContractTool[] {
         inputs: [
           group,
           field('userId', 'id', 'The contact.'),
-          optional('role', 'number', 'The role granted on accepting.'),
+          optional('role', 'number', `The role granted on accepting: ${ROLES}.`),
         ],
         outputs: [field('result', 'object', "The invite row's id and its delivery state.")],
       },
@@ -75,7 +76,7 @@ function answeringTools(): ContractTool[] {
       inputs: [
         optional('token', 'string', 'The token, when accepting from paste or scan.'),
         optional('inviteId', 'id', 'A pending inbound row, when accepting from the list.'),
-        optional('trustLevel', 'number', 'The trust to give the new contact.'),
+        optional('trustLevel', 'number', 'Trust in the new contact: 10 (the default), 30 or 50.'),
       ],
       outputs,
     }),
