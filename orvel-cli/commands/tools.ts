@@ -1,3 +1,4 @@
+import { text } from 'node:stream/consumers';
 import type { Command } from 'commander';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
 import type { PackageSummary } from '../../sdk/contracts/system/packages-shape';
@@ -38,7 +39,7 @@ export function addToolsCommands(program: Command): void {
   addCommand(
     tools,
     'run <nameOrId> [json]',
-    'run a tool and print its result as JSON',
+    'run a tool and print its result as JSON; with - it takes the arguments from standard input',
     `orvel tools run create-group '{"name":"Team"}'`,
   ).action(
     withHost(async (host, options, nameOrId: string, json?: string) => {
@@ -73,7 +74,7 @@ async function list(session: Session, words: string[]): Promise<void> {
 }
 
 async function run(session: Session, nameOrId: string, json?: string): Promise<void> {
-  const given = parseArguments(json);
+  const given = await readArguments(json);
   const { toolId, inputSchema } = await findExactTool(session, nameOrId);
   const args = readPlainTexts(inputSchema.fields, given);
   // The menu's switch speaks of this command, and the host cannot tell its tool runs from the window's.
@@ -108,12 +109,14 @@ async function runSignedOut(
 ): Promise<void> {
   const tool = Object.entries(identityToolIds).find((names) => names.includes(nameOrId));
   if (!tool || options.device !== undefined) throw new Error(NOBODY_IS_SIGNED_IN);
-  printResult(options, await identityOf(host).tool(tool[0])(parseArguments(json)));
+  printResult(options, await identityOf(host).tool(tool[0])(await readArguments(json)));
 }
 
-function parseArguments(json = '{}'): Record<string, unknown> {
+/** With "-" from standard input: a command line has room for 128 KiB, and shows a secret to other programs. */
+async function readArguments(json = '{}'): Promise<Record<string, unknown>> {
+  const given = json === '-' ? await text(process.stdin) : json;
   try {
-    const args: unknown = JSON.parse(json);
+    const args: unknown = JSON.parse(given);
     if (isPlainObject(args)) return args;
   } catch {
     // The reader's own message quotes the text, which may hold a secret.

@@ -121,6 +121,16 @@ test('what a tool prints, the next one takes; one that did not succeed fails the
   const saved = await orvel.tool<Record<string, unknown>>('save', { name, bytes });
   const read = await orvel.tool<Record<string, unknown>>('read', saved);
   assert.deepEqual([read.name, read.bytes], [name, bytes]);
+
+  const photo = Buffer.alloc(200_000, 'photo').toString('base64'); // more than a command line takes
+  const { child, ended } = orvel.start('tools', 'run', 'save', '-');
+  child.stdin.end(JSON.stringify({ name, bytes: photo }));
+  const { bytes: stored } = await orvel.tool<{ bytes: string }>(
+    'read',
+    JSON.parse((await ended).stdout),
+  );
+  assert.equal(stored, photo);
+
   const plainText = JSON.stringify({ name: 'a.txt', bytes: 'hello' });
   assert.match(await orvel.error('tools', 'run', 'save', plainText), /must be a Uint8Array/);
 
