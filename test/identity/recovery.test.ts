@@ -144,7 +144,8 @@ test('whoever has lost every device gets the account back as docs/recovery.md sa
 
   const env = { PATH: process.env.PATH, ...homeEnvironment(host.program.home) };
   const paste = (text: string) => promisify(execFile)('sh', ['-ec', text], { env });
-  const advice = readFileSync('docs/recovery.md', 'utf8').split('\n## Get your account back\n')[1] ?? '';
+  const advice =
+    readFileSync('docs/recovery.md', 'utf8').split('\n## Get your account back\n')[1] ?? '';
   const [, ask = '', recover = ''] = advice.split(/```(?:sh)?\n/).filter((_, index) => index % 2);
   const askForCode = ask.replace(/(?<=^id=).*/m, ada.userId);
   await paste(askForCode);
