@@ -271,7 +271,7 @@ test("a removed group leaves both of the user's devices, stays with the others, 
     );
   });
   await ann.button('Current group: Personal').waitFor();
-  await laptop.see('Removed groups (1)');
+  for (const device of [ann, laptop]) await device.see('Removed groups (1)');
   await bob.button('Groups').click();
   await bob.untilListed(['Chamber choir | Sings on Mondays | 2 members | Admin']);
 

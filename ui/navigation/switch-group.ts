@@ -28,6 +28,7 @@ export function reloadOnGroupSwitch(userContext: UserContext): void {
 }
 
 async function storeAndReload(userContext: UserContext): Promise<void> {
+  const shownFragment = window.location.hash;
   try {
     await userContext.waitForActiveGroupPersistence();
     await waitForVariableWrites();
@@ -35,7 +36,8 @@ async function storeAndReload(userContext: UserContext): Promise<void> {
   } catch (error) {
     console.error('Failed to store the switch of group:', error);
   }
-  // The fragment would outlive the reload, and win over the next group's own route.
-  dropFragment();
+  // A fragment outlives the reload, and wins over the next group's own route. One that has come since is meant to:
+  // whoever removes the active group is led to the list of groups.
+  if (window.location.hash === shownFragment) dropFragment();
   window.location.reload();
 }
