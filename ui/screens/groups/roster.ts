@@ -1,7 +1,7 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { Groups } from '../../../sdk/data/groups/groups';
-import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
 import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
@@ -51,13 +51,10 @@ export async function readRoster(store: DataContext): Promise<Roster> {
   // the person, or themselves, for shut out, and may not have heard that somebody has.
   const isAdmin = (rolesByUserId.get(userContext.userId) ?? 0) >= GroupMemberRole.Admin;
   const listed = rows.filter(({ role, userId }) => isAdmin || !role || rolesByUserId.get(userId));
-  const standing = listed.map((row) => ({
+  const members = listed.map((row) => ({
     ...row,
     role: rolesByUserId.get(row.userId) ?? GroupMemberRole.None,
   }));
-  // Whoever has lost the founder's key and was let in again is a member like others.
-  const [userIdInCharge] = countedRoles.find(([, role]) => role === GroupMemberRole.Founder) ?? [];
-  const members = await withFounder(store, standing, userIdInCharge);
   const usersById = new Map<string, UserLookupResult>(
     profiles.map((user) => [
       user.userId,
@@ -88,21 +85,6 @@ function byName(a: MemberEntry, b: MemberEntry): number {
 
 function nameOf({ member, user }: MemberEntry): string {
   return user?.name || member.userId;
-}
-
-/** A founder's role counts whatever their row says, and earlier versions let them take it away. */
-async function withFounder(
-  store: DataContext,
-  rows: GroupMember[],
-  founderId: string | undefined,
-): Promise<GroupMember[]> {
-  const isFounders = ({ userId, role }: GroupMember) =>
-    userId === founderId && role === GroupMemberRole.Founder;
-  if (!founderId || rows.some(isFounders)) return rows;
-  const founders = await membershipOf(store, founderId);
-  if (!founders) return rows;
-  const others = rows.filter(({ userId }) => userId !== founderId);
-  return [{ ...founders, role: GroupMemberRole.Founder, deleted: false }, ...others];
 }
 
 async function readFounder(store: DataContext): Promise<Roster['founder']> {
