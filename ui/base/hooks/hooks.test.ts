@@ -148,6 +148,16 @@ test('useRows keeps its rows through a failure, and ignores the answer for an ea
   assert.deepEqual([hook.current.rows, hook.current.error], [['new'], undefined]);
 });
 
+test('useRows lists again after a failure, without being asked', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { table, answer, fail } = heldTable();
+  const hook = await renderHook(useRows<string>, table);
+  await fail(0, 'the app has yet to start');
+  await settle(() => t.mock.timers.tick(2000));
+  await answer(1, ['a']);
+  assert.deepEqual([hook.current.rows, hook.current.error], [['a'], undefined]);
+});
+
 test('useRows lists again when its subscription takes effect, and after a reconnection', async () => {
   const subscribing = heldCalls<boolean>();
   const { table, calls, answer, tell } = heldTable(subscribing.call());

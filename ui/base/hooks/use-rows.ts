@@ -23,7 +23,10 @@ export interface RowsState<Row> {
   error?: Error;
 }
 
-/** The matching rows, listed again whenever the table changes. */
+/** An app that starts again, as for somebody who is let back into its group, tells of no change. */
+const RETRY_MS = 2000;
+
+/** The matching rows, listed again whenever the table changes, and after a failure until it has passed. */
 export function useRows<Row>(
   table: RowSource<Row>,
   filter?: DataFilter,
@@ -38,16 +41,19 @@ export function useRows<Row>(
   useEffect(() => {
     let isDisposed = false;
     let subscription: ChangeSubscription | undefined;
+    let retry: ReturnType<typeof setTimeout> | undefined;
 
     const reload = coalesce(async () => {
       if (isDisposed) return;
+      clearTimeout(retry);
       try {
         subscription ??= subscribe();
         const rows = await table.list(query.current.filter, query.current.options);
         if (!isDisposed) setState({ rows: Array.isArray(rows) ? rows : [], loading: false });
       } catch (failure) {
-        if (!isDisposed)
-          setState(({ rows }) => ({ rows, loading: false, error: toError(failure) }));
+        if (isDisposed) return;
+        setState(({ rows }) => ({ rows, loading: false, error: toError(failure) }));
+        retry = setTimeout(reload, RETRY_MS);
       }
     });
 
@@ -64,6 +70,7 @@ export function useRows<Row>(
     void reload();
     return () => {
       isDisposed = true;
+      clearTimeout(retry);
       subscription?.unsubscribe();
     };
   }, [table, queryKey]);
