@@ -11,7 +11,7 @@ export interface PopupHandle {
 
 /** The operating system, as the presenter drives it. */
 export interface PresenterHost {
-  /** Nothing where the system has no notifications. */
+  /** Shows a popup. Answers nothing where the system has no notifications. */
   showNotification(
     row: NotificationRow,
     attention: NotificationAttention,

@@ -92,7 +92,7 @@ function tiersOf(
   return tiers;
 }
 
-/** A damaged group must not hide everybody else's. */
+/** The users of a group, or none if it is damaged, so that it does not hide everybody else's. */
 function readableUsers(store: DataContext): ListSource<User> {
   const users = Users(store);
   const { dataSource, primaryKeyName } = users;
@@ -100,8 +100,8 @@ function readableUsers(store: DataContext): ListSource<User> {
 }
 
 /**
- * In the first store that has the user, or better in the first group that has given them a role: in any
- * other, somebody may have made them up. One that cannot be read must not hide them in the others.
+ * Finds the user in the first group that has given them a role, or else in the first store that has them, where
+ * somebody may have made them up. A store that cannot be read must not hide them in the others.
  */
 async function findUser(stores: readonly DataContext[], userId: string) {
   let first: { store: DataContext; user: User } | undefined;
@@ -116,7 +116,7 @@ async function findUser(stores: readonly DataContext[], userId: string) {
   return first;
 }
 
-/** For one walk: it reads each store's trust levels once, not once for each user. */
+/** Finds the trust in each user of one walk. Each store's levels are read once, not once for each user. */
 function trustReader({ userDataContext }: UserContext) {
   const readsByStore = new Map<DataContext, ReturnType<typeof readTrustLevelsIfPossible>>();
   const levelIn = async (store: DataContext, userId: string) => {

@@ -9,7 +9,7 @@ import { type User, Users } from './users';
 export interface PersonEntry {
   user: User;
   isContact: boolean;
-  /** Contacts only. */
+  /** The user's trust in a contact. Others have none. */
   trustLevel?: TrustLevel;
   sharedGroups: { groupId: string; name: string }[];
 }

@@ -42,7 +42,7 @@ export async function readTrustLevels(
       : (levelsByUserId.get(userId) ?? TrustLevel.Unknown);
 }
 
-/** Of a store that is one among others. A damaged one says so elsewhere, and knows nobody here. */
+/** Reads one store among others, of which a damaged one rates nobody: it says so elsewhere. */
 export function readTrustLevelsIfPossible(
   dataContext: DataContext,
 ): ReturnType<typeof readTrustLevels> {
@@ -61,7 +61,7 @@ export async function setUserTrustLevel(
   );
 }
 
-/** For somebody whom this device finds unrated. What another device knows of them stands. */
+/** Rates somebody whom this device finds unrated. A rating by another device stands. */
 export async function noteUserTrustLevel(
   userId: string,
   trustLevel: TrustLevel,

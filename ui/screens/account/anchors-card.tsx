@@ -16,7 +16,7 @@ export function AnchorsCard() {
   const publish =
     (change: (onRecord: AnchorRef[]) => AnchorRef[]): CardWork =>
     async (tools) => {
-      // Not the list on show: binding an email has added an anchor since, which would be dropped.
+      // The list on show may lack an anchor that binding an email has added since.
       const current = await tools.getKeyInfo().catch(() => undefined);
       const onRecord = current?.anchors?.onRecord ?? shown;
       setPublished((await tools.setAnchors({ anchors: change(onRecord) })).anchors);
@@ -69,7 +69,7 @@ export function AnchorsCard() {
   );
 }
 
-/** The host would tell where in the list the address stands, and not which one it is. */
+/** Fails for what is no address, and names it: the host would only tell its place in the list. */
 function checkedAddress(url: string): string {
   if (URL.canParse(url)) return url;
   throw new Error(`"${url}" is not a web address.`);

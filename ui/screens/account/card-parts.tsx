@@ -40,11 +40,11 @@ export interface CardButtonProps {
   look?: string;
   isDisabled?: boolean;
   isLast?: boolean;
-  /** Asked first, for what cannot be undone. */
+  /** A question to ask first, for what cannot be undone. */
   question?: string;
 }
 
-/** Disabled while any action of its card runs. */
+/** A button that runs one action of its card, and is disabled while any runs. */
 export function CardButton(props: CardButtonProps) {
   const { action, step, work, label, busyLabel, icon, look, isDisabled, isLast, question } = props;
   const isBusy = action.step === step && busyLabel !== undefined;
@@ -69,7 +69,7 @@ export function Buttons({ children }: { children: ReactNode }) {
   return <div className="d-flex flex-wrap align-items-center gap-2">{children}</div>;
 }
 
-/** For every card that can replace the signing key. */
+/** What a new signing key costs, for every card that can replace it. */
 export function RotationNote() {
   return (
     <Muted>
@@ -85,7 +85,7 @@ export function Code({ children, className = '' }: { children: string; className
 }
 
 export function Outcome({ action, onClose }: { action: CardAction; onClose?(): void }) {
-  // To run without a cloud service is a choice, not a fault.
+  // Running without a cloud service is a choice, not a fault.
   const errorTone = action.error.includes(NO_SERVICE_MESSAGE) ? 'secondary' : 'danger';
   return (
     <>

@@ -3,7 +3,7 @@ import type { IdentityTools } from '../../../sdk/contracts/system/identity-shape
 import { errorMessage } from '../../../sdk/util/errors';
 import { identityContract } from '../../clients/identity';
 
-/** Answers the text that tells of its success, if there is one. */
+/** What a button of a card does. A text that it answers is shown as its success. */
 export type CardWork = (tools: IdentityTools) => Promise<unknown>;
 
 export interface CardAction {
@@ -11,7 +11,7 @@ export interface CardAction {
   step?: string;
   error: string;
   success: string;
-  /** With `isLast`, the card stays busy after a success: the host is about to restart. */
+  /** Runs the work under this name. With `isLast`, the card stays busy after a success, as the host restarts. */
   run(step: string, work: CardWork, options?: { isLast?: boolean }): void;
   clear(): void;
 }

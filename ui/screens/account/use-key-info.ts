@@ -3,7 +3,7 @@ import { Users } from '../../../sdk/data/users/users';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { identityContract } from '../../clients/identity';
 
-/** Read again when the user's own row changes: a recovery email adds an anchor to it. */
+/** The user's keys and anchors, read again when their own row changes: a recovery email adds an anchor to it. */
 export function useKeyInfo(): KeyInfo | undefined {
   return useLiveQuery({
     read: () => identityContract.tools.getKeyInfo(),

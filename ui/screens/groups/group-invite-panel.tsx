@@ -20,7 +20,7 @@ import { GRANTABLE_ROLES } from './roles';
 
 export interface GroupInvitePanelProps {
   groupId: string;
-  /** Not offered as contacts. */
+  /** The members, who are not offered as contacts. */
   excludeUserIds: readonly string[];
   /** Nobody can offer a role above their own. */
   myRole: GroupMemberRole;

@@ -26,9 +26,9 @@ import { RemovedGroups } from './removed-groups';
 export interface GroupSummary {
   /** The user's own copy. */
   group: Group;
-  /** Absent while the group's database cannot be read. */
+  /** The rows of members. Absent while the group's database cannot be read. */
   memberCount?: number;
-  /** Absent without a member row, which a founder does not need. */
+  /** The role in the user's own member row, which a founder does not need. */
   myRole?: GroupMemberRole;
 }
 
@@ -186,7 +186,7 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
   );
 }
 
-/** Mentions become names, all other markup blanks, and so does the backslash by which the editor escapes a typed sign. */
+/** One line of plain text. Mentions become names, and markup blanks, also where the editor has escaped it. */
 function markdownToLine(markdown = ''): string {
   return markdown
     .replace(mentionLinkRegex('g'), (_link, label: string) => unescapeMentionLabel(label))

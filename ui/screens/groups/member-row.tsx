@@ -22,7 +22,7 @@ import { hasOtherKey, type MemberEntry } from './roster';
 
 export interface MemberRowProps extends MemberEntry {
   store: DataContext;
-  /** The signed-in user's, which is the highest that they can give. */
+  /** The signed-in user's role, which is the highest that they can give. */
   myRole: GroupMemberRole;
   canEdit: boolean;
 }

@@ -15,9 +15,9 @@ import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 
 export interface MemberEntry {
   member: GroupMember;
-  /** Absent when no store of this device knows the person. */
+  /** The person's profile, if a store of this device has one. */
   user?: UserLookupResult;
-  /** They have been let in, and have yet to accept. Of those who come back, only whoever invited them can tell. */
+  /** Let in, and yet to accept. Of somebody who comes back, only the devices of whoever invited them know it. */
   isInvited?: boolean;
 }
 
@@ -47,8 +47,8 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     userContext.getMe(),
   ]);
   const rolesByUserId = new Map(countedRoles);
-  // A row says what somebody gave, which has ended if they have left since. An Admin can give it anew. Others would take
-  // the person, or themselves, for shut out, and may not have heard that somebody has.
+  // Members whose role ended because its giver left are listed to Admins, who can give it anew. Others would take them
+  // for shut out.
   const isAdmin = (rolesByUserId.get(userContext.userId) ?? 0) >= GroupMemberRole.Admin;
   const listed = rows.filter(({ role, userId }) => isAdmin || !role || rolesByUserId.get(userId));
   const members = listed.map((row) => ({
@@ -66,9 +66,9 @@ export async function readRoster(store: DataContext): Promise<Roster> {
 
   const entries = members.map((member) => {
     const user = usersById.get(member.userId);
-    // As in `hasCome`: a member's own device brings their signed profile.
+    // A signed profile comes from the member's own device, once that has joined.
     const isNew = member.role > GroupMemberRole.None && !user?.signature;
-    // Otherwise another Admin has let them in, whose invite they have accepted.
+    // A row that another Admin has signed is of an invite that they have accepted.
     const isToReturn = awaitedIds.has(member.userId) && signedByKey(member) === me?.publicKey;
     return { member, user, isInvited: isNew || isToReturn };
   });
@@ -127,7 +127,7 @@ async function bringIntoGroup(
   );
 }
 
-/** Where the group has no opinion of somebody, the user's own counts, and then another group's. */
+/** Gives those whom the group has not rated the user's own trust in them, or else that of another group. */
 async function fillInTrust({ userContext }: DataContext, users: UserLookupResult[]): Promise<void> {
   if (users.length === 0) return;
   const [ownLevelOf, ...groupLevelsOf] = await Promise.all([

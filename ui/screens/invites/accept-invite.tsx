@@ -14,11 +14,11 @@ import { InviteResultPanel } from './invite-result-panel';
 
 export interface AcceptInviteProps {
   initialToken?: string;
-  /** Without it, "Done" leads back to the empty form. */
+  /** What "Done" does. If absent, it leads back to the empty form. */
   onDone?(): void;
 }
 
-/** An answer belongs to the token that it was asked for, whatever has been opened since. */
+/** A preview with the token that it was asked for, since another may have been opened meanwhile. */
 type Previewed = { token: string; preview: InvitePreview };
 
 const TRUST_CHOICES: Choice<TrustLevel>[] = [
@@ -27,7 +27,7 @@ const TRUST_CHOICES: Choice<TrustLevel>[] = [
   { value: TrustLevel.Trusted, label: 'Trusted' },
 ];
 
-/** From a pasted, scanned or opened invite, through its preview, to what became of accepting it. */
+/** Takes a pasted, scanned or opened invite, shows what it offers, and then what became of accepting it. */
 export function AcceptInvite({ initialToken, onDone }: AcceptInviteProps) {
   const [text, setText] = useState(initialToken ?? '');
   const [previewed, setPreviewed] = useState<Previewed>();
@@ -85,7 +85,7 @@ interface TokenFormProps {
   isBusy: boolean;
   error: string;
   onText(text: string): void;
-  /** It must stay the same function, or the camera starts again. */
+  /** Takes the text or the scanned code. Another function at each render would start the camera again. */
   onToken(token: string): unknown;
 }
 
@@ -162,7 +162,7 @@ interface DecisionProps extends Previewed {
   onDone(): void;
 }
 
-/** It lives as long as its token is on show, so no result can appear under another invite. */
+/** The offer with its buttons, and then the result. Each token has its own, or a result could show under another. */
 function Decision(props: DecisionProps) {
   const { token, preview, isChecking, trustLevel, onTrustLevel, onBack, onDone } = props;
   const { run, result, error, pending } = useTool(

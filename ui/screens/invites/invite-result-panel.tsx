@@ -66,7 +66,7 @@ function outcomeOf(
   if (status === 'accepted') {
     return { tone: 'success', message: group ? `You joined ${group.name}.` : 'Contact added.' };
   }
-  // Nothing more will come by itself, so no promise must stay on show.
+  // A note says why the invite has ended, so nothing more will come by itself.
   if (note) return { tone: 'warning', message: note };
   if (status === 'expired')
     return { tone: 'warning', message: 'This invite has expired. Ask for a new one.' };

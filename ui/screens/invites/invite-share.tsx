@@ -6,7 +6,7 @@ import { expiryToText } from './expiry';
 export interface InviteShareProps {
   invite: IssuedInvite;
   description?: string;
-  /** For the system's share sheet. */
+  /** The text that goes with the link through the system's share sheet. */
   shareText?: string;
   onDone?(): void;
 }

@@ -4,7 +4,7 @@ import { hasNotificationBadge } from '../../clients/notifications';
 
 export interface NotificationBadgeProps {
   summary: NotificationSummary;
-  /** "corner" is the upper right one of the positioned element around it. */
+  /** Where it stands: "corner" is the upper right one of the positioned element around it. */
   placement?: 'corner' | 'inline';
   testId?: string;
 }

@@ -10,7 +10,7 @@ import { useGroupNames } from './source-names';
 
 export interface NotificationsPanelProps {
   onClose(): void;
-  /** For a panel that stands in the place of a menu. */
+  /** Leads back to the menu in whose place the panel stands. */
   onBack?(): void;
   fillHeight?: boolean;
 }

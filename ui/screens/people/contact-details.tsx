@@ -53,7 +53,7 @@ function ContactPage({ userId }: { userId: string }) {
   );
 }
 
-/** A group's members lead here for the user too, whose own profile is only ever saved signed. */
+/** The stored profile to edit. The user's own is left to the account screen, since it is only ever saved signed. */
 async function readContact(userId: string): Promise<Contact | { isSelf: true } | null> {
   const { userId: ownId, userDataContext: personal } = await getUserContext();
   if (userId === ownId) return { isSelf: true };
@@ -61,7 +61,7 @@ async function readContact(userId: string): Promise<Contact | { isSelf: true } |
   return doc ? { doc, personal } : null;
 }
 
-/** The trust goes first: left behind, it would pass to whoever shows up next under this user id. */
+/** Deletes the trust first: left behind, it would pass to whoever shows up next under this user id. */
 async function deleteContact({ doc, personal }: Contact): Promise<void> {
   await UserTrustLevels(personal).delete(doc.userId);
   await doc.delete();

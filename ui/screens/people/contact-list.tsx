@@ -20,7 +20,7 @@ import { PersonRow } from './person-row';
 
 export interface ContactListProps {
   action?: IdentityLocation['peopleAction'];
-  /** Another number issues another invite. */
+  /** Changes with each click on "Add person", which issues an invite of its own. */
   startCount?: number;
 }
 
