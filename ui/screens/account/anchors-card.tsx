@@ -58,7 +58,7 @@ export function AnchorsCard() {
         <CardButton
           action={action}
           step="publish"
-          work={publish((anchors) => [...anchors, { type: 'https', url: checkedAddress(url) }])}
+          work={publish((anchors) => [...anchors, { type: 'https', url }])}
           label="Add"
           busyLabel="Publishing..."
           isDisabled={!url}
@@ -67,10 +67,4 @@ export function AnchorsCard() {
       <Outcome action={action} />
     </AccountCard>
   );
-}
-
-/** Fails for what is no address, and names it: the host would only tell its place in the list. */
-function checkedAddress(url: string): string {
-  if (URL.canParse(url)) return url;
-  throw new Error(`"${url}" is not a web address.`);
 }
