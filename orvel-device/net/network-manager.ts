@@ -1,9 +1,11 @@
 import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
+import { OWN_DEVICES_CALL } from '../../sdk/services/calls';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
 import { unrefTimer, withTimeout } from '../../sdk/util/timers';
 import { Backoff, STABLE_LINK_MS } from './backoff';
+import type { CloudConnection } from './cloud-connection';
 import type { ConnectionManager } from './connection-manager';
 import { type DeviceState, planConnections, type StoreCoverage } from './connection-plan';
 import type { DeviceLink } from './device-link';
@@ -63,7 +65,12 @@ export class NetworkManager {
       connections.onLinkOpened((link) => this.#noteOpened(link)),
       connections.onLinkClosed((link) => this.#noteClosed(link)),
       connections.onResume(() => this.#tryEveryoneAgain()),
-      connections.cloudServer.onConnected(() => this.#tryEveryoneAgain()),
+      connections.cloudServer.onConnected((cloud) => {
+        this.#tryEveryoneAgain();
+        this.#meetOwnDevices(cloud).catch((error) =>
+          console.warn(`Could not ask for the user's other devices: ${errorMessage(error)}`),
+        );
+      }),
     );
     void this.review();
   }
@@ -196,6 +203,16 @@ export class NetworkManager {
     if (this.#connections.getLinkTo(device)) return { phase: 'connected', failures };
     if (this.#dialsByDevice.has(deviceKeyOf(device))) return { phase: 'dialling', failures };
     return { phase: remainingMs > 0 ? 'waiting' : 'due', failures };
+  }
+
+  /** Dials the user's devices that the service knows and no store lists: after a sign-in by key, that is each of them. */
+  async #meetOwnDevices(cloud: CloudConnection): Promise<void> {
+    const { localDevice, directory } = this.#connections;
+    const { userId, publicKey } = localDevice;
+    for (const deviceId of await cloud.call(OWN_DEVICES_CALL, undefined)) {
+      if (await directory.findDevice(deviceId, userId)) continue; // perhaps by what the one before has sent
+      await this.#dialOnRequest({ deviceId, userId, publicKey, storeIds: [], addresses: [] });
+    }
   }
 
   async #dialOnRequest(device: KnownDevice): Promise<void> {

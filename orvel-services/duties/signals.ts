@@ -1,14 +1,26 @@
-import { DELIVER_SIGNAL_CALL, SEND_SIGNAL_CALL } from '../../sdk/services/calls';
+import {
+  DELIVER_SIGNAL_CALL,
+  MAX_OWN_DEVICES,
+  OWN_DEVICES_CALL,
+  SEND_SIGNAL_CALL,
+} from '../../sdk/services/calls';
 import { rateLimit } from '../rate-limit';
 import type { Service } from '../service';
 
-/** Passes a box from one connected device to another, and its answer back. Keeps nothing. */
+/** Tells a user's devices of each other, and passes a box from one device to another, and its answer back. Keeps nothing. */
 export function serveSignals({ links }: Service): void {
   // A device hangs up on a service that floods it, so all senders together must stay below that.
   const limitRecipient = rateLimit(200, 'minute');
   // And one sender must not use up what the others need.
   const limitSender = rateLimit(120, 'minute');
 
+  links.answer(OWN_DEVICES_CALL, (_nothing, caller) =>
+    links
+      .devicesOf(caller)
+      .map(({ deviceId }) => deviceId)
+      .filter((deviceId) => deviceId !== caller.deviceId)
+      .slice(0, MAX_OWN_DEVICES),
+  );
   links.answer(SEND_SIGNAL_CALL, async ({ to, box }, caller) => {
     const recipient = links.find(to);
     if (!recipient) return undefined;

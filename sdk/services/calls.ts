@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { signedObjectSchema } from '../crypto/signed-object-schema';
 import { anchorKeyEntrySchema } from '../identity/anchor-document';
 import { MAX_HAND_OVERS } from '../identity/key-succession';
+import { zodPeerId } from '../orm/schema/id-schema';
 import { LATEST_APP_VERSION_RPC } from '../system/latest-app-version';
 import { boundedArray } from '../util/bounded-array';
 import { boundedBoxSchema, deviceAddressSchema, type UserAddress } from './addresses';
@@ -63,6 +64,14 @@ export function registrationStatement(
 ) {
   return { purpose: 'orvel-services-registration', origin, nonce, userId, publicKey };
 }
+
+export const MAX_OWN_DEVICES = 64;
+/** Answers the ids of the user's other connected devices: those that hold the caller's key. */
+export const OWN_DEVICES_CALL = defineServiceCall(
+  'devices.own',
+  nothingSchema,
+  boundedArray(zodPeerId, MAX_OWN_DEVICES),
+);
 
 const signalSchema = boundedBoxSchema(16 * 1024);
 /** Passes a box to a connected device, and brings back its answer. Nothing when it gives none. */

@@ -70,6 +70,15 @@ test('members who cannot dial each other converge and write through a service th
   for (const secret of ['Secret', storeId, fileId]) assert.ok(!seen.includes(secret), secret);
 });
 
+test("a device that was signed in by its key finds the user's others through the service", async (t) => {
+  const service = await startTestService(t);
+  const user = { ...newUser(), isUnlisted: true, servicesUrl: service.url };
+  const desktop = await startPeer(t, user);
+  await desktop.call('saveMany', 3);
+  const laptop = await startPeer(t, user);
+  await converged([desktop, laptop], 3);
+});
+
 test('devices work on without the service, and use it again when it is back', async (t) => {
   const first = await startTestService(t);
   await first.dispose();
