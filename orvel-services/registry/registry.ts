@@ -110,6 +110,9 @@ export class Registry {
     if (Math.abs(Date.now() - issuedAt) > STATEMENT_LIFETIME_MS) {
       throw new Refusal("The request is out of date; check this device's clock");
     }
+    const stored = this.find(userId);
+    // Whoever has just recovered the account sees what is bound to it, though they may not change that yet.
+    if (isRead && stored?.currentKey.publicKey === signed.publicKey) return stored;
     const record = this.managedBy(userId, signed.publicKey);
     if (isRead) return record;
     const use = `${userId} ${issuedAt}`; // not the signature's text, which has several spellings

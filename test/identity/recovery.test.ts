@@ -47,6 +47,7 @@ test("a thief's recovery is contested and never adopted; a lost key is recovered
   const { publicKey: pendingKey, ...recovery } = await thief.identity.recoverKey({ userId });
   assert.equal(recovery.committed, true);
   assert.match(recovery.warnings.join(' '), /stay unreadable.*new invite/);
+  assert.deepEqual(await thief.identity.getRecoveryEmail(), { email: world.emailOf(userId) });
   await assert.rejects(thief.identity.unbindEmail(), /only after the waiting time/);
 
   await owner.restart(); // nobody presents the key to her
