@@ -44,7 +44,7 @@ export class Accounts {
     this.#count++;
   }
 
-  /** For a rotation or a recovery, which the caller has checked. */
+  /** Takes the key of a rotation or a recovery, which the caller has checked. */
   replaceKey({ userId, publicKey }: UserAddress): void {
     this.#update.run(publicKey, userId);
   }

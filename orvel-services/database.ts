@@ -10,8 +10,8 @@ const FILE_NAME = 'services.sqlite';
 export function openDatabase(folder: string): ServiceDatabase {
   const path = join(folder, FILE_NAME);
   closeSync(openSync(path, 'a'));
-  // It holds recovery addresses, and whoever made the folder may have let others read it. SQLite gives
-  // each log the file's own mode; one that a crash has left keeps its earlier one.
+  // The database holds recovery addresses, and whoever made the folder may have let others read it. SQLite
+  // gives each log the file's own mode; one that a crash has left keeps its earlier one.
   for (const name of readdirSync(folder)) {
     if (name.startsWith(FILE_NAME)) chmodSync(join(folder, name), 0o600);
   }

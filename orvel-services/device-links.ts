@@ -19,7 +19,7 @@ import { hangUp, type Sockets } from './sockets';
 export interface Caller extends Readonly<DeviceAddress> {
   /** The key for limits by address. */
   readonly address: string;
-  /** It meant to reach this service. Another listener can pass on a link that was meant for it. */
+  /** Whether the device meant to reach this service. Another listener can pass on a link that was meant for it. */
   readonly isForUs: boolean;
   /** Calls the device in turn. Fails when it gives no sound answer in time. */
   call<Request, Answer>(call: ServiceCall<Request, Answer>, request: Request): Promise<Answer>;

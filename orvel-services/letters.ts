@@ -34,7 +34,7 @@ const NETWORK_SHARE_QUOTA: Usage = { count: MAX_LETTERS / 2, bytes: 2 * MIB };
 const NETWORK_QUOTA: Usage = { count: 10_000, bytes: 32 * MIB };
 const PAGE_BYTES = 256 * 1024;
 
-/** By the key too: what a lost one has left unread must not keep letters from the next. */
+/** Selects by the key too: what a lost one has left unread must not keep letters from the next. */
 const OF_RECIPIENT = 'userId = @userId AND publicKey = @publicKey';
 
 /** The sealed envelopes that wait for their recipients. */

@@ -26,7 +26,7 @@ import { WebServer } from './web-server';
 /** What a duty works with. */
 export interface Service {
   readonly settings: Settings;
-  /** For a duty with settings of its own: see `parseSettings`. */
+  /** The variables from which a duty reads settings of its own: see `parseSettings`. */
   readonly environment: Environment;
   readonly device: Device;
   readonly database: ServiceDatabase;

@@ -24,7 +24,7 @@ import type { CloudServer } from '../net/cloud-server';
  */
 export type MailHandler = (envelope: MailEnvelope) => Promise<unknown>;
 
-/** For a handler that fails since another of the user's devices may know more. The letter stays for that one. */
+/** Thrown by a handler that cannot read a letter. It stays for another of the user's devices, which may know more. */
 export class LetterForOtherDevice extends Error {}
 
 const RETRY_MS = 60_000;

@@ -68,7 +68,7 @@ export function registerOnceReached(userContext: UserContext, cloudServer: Cloud
         if (backoff.failures === 0)
           console.warn('Could not register with the cloud service:', errorMessage(error));
         backoff.fail();
-        // Without a connection by then, the next one begins anew.
+        // Where there is no connection by then, the next one begins anew.
         const tryAgain = () => cloudServer.current && begin();
         retryTimer = unrefTimer(setTimeout(tryAgain, backoff.remainingMs));
       },

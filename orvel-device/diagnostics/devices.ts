@@ -59,7 +59,7 @@ export async function getDeviceDetails(
   return details;
 }
 
-/** Those that the personal store has noted: the ones that can be forgotten again. */
+/** The devices that the personal store has noted, and that are not connected. These can be forgotten. */
 export async function getDisconnectedDevices(
   network: RunningNetwork,
 ): Promise<DisconnectedDevice[]> {

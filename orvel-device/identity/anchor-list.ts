@@ -54,7 +54,7 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
     list.some((anchor) => isServiceAnchor(anchor) || !silent.some(({ url }) => url === anchor.url));
   const hasServiceMoved = onRecord.every(isOtherService) && anchors.some(isServiceAnchor);
   const isConfirmed = onRecord.length === 0 || hasServiceMoved || canConfirm(onRecord);
-  // Without this exception, an address that is gone could never be removed.
+  // Only an addition has to be confirmed: an address that is gone could otherwise never be removed.
   if (added.length > 0 && !(isConfirmed && canConfirm(anchors))) {
     throw updateFirst(silent, profile, anchors);
   }
@@ -78,12 +78,12 @@ export async function isServiceOnRecord({ userContext }: Account): Promise<boole
 export async function addServiceAnchor(account: Account, token?: string): Promise<void> {
   if (await isServiceOnRecord(account)) return;
   const { anchors: onRecord = [] } = await readProfileOfKey(account);
-  // Without any, the user has just shown the mailbox, and may have lost them: see `restoreLostAnchors`.
+  // A user without anchors has just shown the mailbox, and may have lost them: see `restoreLostAnchors`.
   const isSigned = onRecord.length > 0;
   const known = [...onRecord, ...(await addedElsewhere(account, onRecord, { isSigned }))];
   const sites = known.filter(({ type }) => type !== 'orvel-services');
   const anchors = normalizeAnchorList([...sites, requireServiceAnchor()]);
-  // Before the sites show it, so that no second session is needed once they do.
+  // The service gets the list before the sites show it, so that no second session is needed once they do.
   await publishAtService(account, anchors, token);
   await setAnchors(account, anchors);
 }

@@ -219,7 +219,7 @@ function unfinishedKey(newPublicKey: string): string {
   return `unfinished-rotation:${newPublicKey}`;
 }
 
-/** For when every anchor has answered, and none gives cause for them any more. */
+/** Removes the notices of recoveries that no anchor shows any more. Every anchor must have answered. */
 async function dropOldNotices(userContext: UserContext, unknownKeys: Set<string>): Promise<void> {
   const notices = await recoveryNoticesOf(userContext).loadingPromise;
   for (const { own, userId, pendingPublicKey: presentedKey } of notices()) {

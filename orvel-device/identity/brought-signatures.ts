@@ -24,9 +24,8 @@ interface AppliedChange {
 }
 
 /**
- * Of the rows that a key has signed, those that others have brought here since it was replaced. A thief who has that key
- * can give them to whoever has not heard of the new one, so nobody signs them anew but the device of the user on which
- * they were written.
+ * The signatures of a replaced key that others have brought here since. They may be a thief's, so only the device on which
+ * such a row was written signs it anew.
  */
 export async function signaturesBroughtSince(
   group: DataContext,

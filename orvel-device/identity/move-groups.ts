@@ -77,7 +77,7 @@ async function moveGroup(
   change: KeyChange,
   replacedAt = Number.POSITIVE_INFINITY,
 ): Promise<string[]> {
-  // Without asking the anchors again: they have confirmed it, and we may be offline by now.
+  // Saved without asking the anchors again: they have confirmed the new key, and we may be offline by now.
   const users = Users(group);
   if (!deepEqual(await users.get(profile.userId), profile))
     await users.save({ ...profile }, UNASKED);
@@ -86,7 +86,7 @@ async function moveGroup(
   const options = { signedByKey, secretKey: change.newSecretKey, except };
   const authority = await resignGroupAuthority(group, options);
   await resignVersions(group, change, except);
-  // By now the rotation has encrypted the key anew. The next start does the same, but not for removed groups.
+  // The group's key has been encrypted anew. The next start copies it too, but not for removed groups.
   await backUpGroupKey(group);
   const packageRows = await resignSignedPackageRows(group, options);
   return [...authority.refused, ...packageRows.refused].map(

@@ -58,7 +58,7 @@ async function untilListed(
 ): Promise<AnchorView[]> {
   const isListed = (view: AnchorView) => {
     const shown = entryIn(view, publicKey);
-    // Without its hand-over, contacts would take a rotation for a recovery.
+    // The hand-over has to be there too: contacts would otherwise take a rotation for a recovery.
     return (
       shown?.issuedAt === issuedAt &&
       shown.authorizedBy?.publicKey === authorizedBy?.publicKey &&

@@ -12,8 +12,8 @@ const REPLACED =
   'This secret key has been replaced by a newer one. Sign in with that, or from another device.';
 
 /**
- * For a key that somebody has kept since before a rotation. It would open an empty account, to which
- * no other device answers. Only the key's own signature tells: the service may lie.
+ * Refuses to sign in with a key that has been replaced since: it would open an empty account, to which no other device
+ * answers. Only the key's own signature tells, as the service may lie.
  */
 export async function refuseReplacedKey(
   { userId, secretKey }: { userId: string; secretKey: string },

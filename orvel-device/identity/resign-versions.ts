@@ -11,7 +11,7 @@ import type { RecordState } from '../store/tracked-rows';
 import { openTrackedTable } from '../store/tracked-tables';
 import type { KeyChange } from './rewrap';
 
-/** Of their rows, a version that others have overruled can come to count again. */
+/** The tables in which a version that was overruled can come to count again. */
 const TABLE_NAMES = [...SIGNED_TABLES].filter((name) => isRanked(name, true));
 const RECORDS_AT_ONCE = 100;
 

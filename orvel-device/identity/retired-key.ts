@@ -149,7 +149,7 @@ async function settleRetiredKeys(
   await credentialStore?.keepRotations(await knownRotations(account));
 }
 
-/** Those that led to the present key, as far as the keys that they replaced are here. */
+/** The rotations that led to the present key, as far as the replaced keys are here. */
 async function knownRotations({ userContext, keys }: Account): Promise<Rotation[]> {
   const me = await userContext.getMe();
   if (me?.publicKey !== keys.publicKey || !me.keySuccession) return [];

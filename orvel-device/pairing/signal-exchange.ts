@@ -71,7 +71,7 @@ export class SignalExchange {
     return signal;
   }
 
-  /** For when no more signals are due: one more ends the ceremony, as the room's end does. */
+  /** Ends the ceremony at the next signal, as none is due any more, or at the room's end. */
   watchRoom(): void {
     this.receive().catch(this.#ceremony.fail);
   }

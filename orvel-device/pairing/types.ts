@@ -48,7 +48,7 @@ export interface DestinationDependencies {
   /** Fails where credentials could not be stored: found out later, the other side has approved in vain. */
   assertCanInstall?(): Promise<void>;
   createWebRtcSession: CreateWebRtcSession;
-  /** For a destination that takes the pairing's WebSocket, from whoever presents the token. */
+  /** Listens for the pairing's WebSocket, and takes it from whoever presents the token. */
   hostWebSocket?(token: string): Promise<WebSocketHost>;
   /** Boots on the credentials without storing them. A failure has been undone already. */
   installCredentials(

@@ -41,7 +41,7 @@ export interface RuntimeParts {
 
 const runtimesByUserContext = new WeakMap<UserContext, DeviceRuntime>();
 
-/** For the providers of system contracts, which are given only a data context. */
+/** Finds the runtime for providers of system contracts, which are given only a data context. */
 export function getDeviceRuntime(userContext: UserContext): DeviceRuntime {
   const runtime = runtimesByUserContext.get(userContext);
   if (!runtime) throw new Error('The device runtime is not running');
@@ -140,7 +140,7 @@ export class DeviceRuntime {
 
   async #deleteLocalDatabase({ dataContextId, groupId }: DataContext): Promise<void> {
     await waitForVariableWrites();
-    // It needs no other device, and without one no file could ever be saved again.
+    // Damaged file contents come first: that needs no other device, and no file could be saved before.
     const hasRenewedFiles = await this.#renewDamagedFiles();
     try {
       await this.syncEngine.deleteLocalDatabase(dataContextId);
@@ -278,7 +278,7 @@ export class DeviceRuntime {
       try {
         await notifications.receiveEnvelope(envelope);
       } catch (error) {
-        // It may be about a group that another device of the user has joined.
+        // The letter may be about a group that another device of the user has joined.
         if (await this.heard.has([this.userContext.userId])) throw error;
         throw new LetterForOtherDevice(errorMessage(error));
       }

@@ -60,7 +60,7 @@ export class MailedCodes {
     const { purpose, userId, email } = subject;
     if (!this.#transport) throw new Refusal('This service sends no email: SMTP_URL is not set');
     await this.#limitFromAddress(callerAddress);
-    // By purpose, so that a stranger who uses up one kind cannot keep the owner from another.
+    // Each purpose has a limit of its own: a stranger who uses up one cannot keep the owner from another.
     await this.#limitForUser(`${purpose} ${userId}`);
     if (purpose === 'bind') await this.#limitToMailbox(email.toLowerCase());
     await this.#limitInAll('');

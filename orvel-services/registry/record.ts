@@ -17,7 +17,7 @@ export interface RegistryRecord {
   readonly currentKey: AnchorKeyEntry;
   /** Oldest first. */
   readonly formerKeys: readonly FormerKey[];
-  /** Those that led to the current key and to the key on record. */
+  /** The hand-overs that led to the current key and to the key on record. */
   readonly handOvers?: readonly AnchorKeyEntry[];
   readonly anchors: AnchorRef[];
   /** The request that set them. */
@@ -41,12 +41,12 @@ export interface Passkey {
 interface FormerKey {
   publicKey: string;
   status: 'retired' | 'revoked';
-  /** It has handed over, and so has no objection left to make. */
+  /** Whether the key has handed over, and so has no objection left to make. */
   hasConsented: boolean;
 }
 
 const MAX_FORMER_KEYS = 16;
-/** For each key apart, so that a thief cannot push out the owner's with their own. */
+/** How many contests of one key are kept. Each key has a count of its own: a thief cannot push out the owner's. */
 const MAX_CONTESTS_PER_KEY = 8;
 const MAX_STATEMENT_LENGTH = 512;
 

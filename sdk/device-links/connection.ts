@@ -49,7 +49,7 @@ const CLOSE_GRACE_MS = 100;
 const HANDSHAKE_COMPLETE_DELAY_MS = 10;
 /** More than pings and notices come to while one request waits. */
 const LONG_TRANSFER_BYTES = 64 * 1024;
-/** So that a call that is never answered ends at last, however busy the link is. */
+/** How often a busy link may put off the end of a call. One that is never answered has to end at last. */
 const MAX_DEADLINE_EXTENSIONS = 9;
 
 /**

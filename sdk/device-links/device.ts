@@ -83,7 +83,7 @@ export class Device {
     this.#signedInfo = undefined;
   }
 
-  /** For those who must know which device this is, and have no business with what it is called. */
+  /** The same device for those who must know which one it is, but not what it is called. */
   withoutNames(): Device {
     return new Device(this.userId, this.deviceId, this.#keys);
   }

@@ -75,7 +75,7 @@ export function getLeastPreferredConnection<Link extends DroppableConnection>({
   if (pool.some((link) => (link.alternativeRoutes ?? 0) > 0)) {
     pool = pool.filter((link) => link.alternativeRoutes !== 0);
   }
-  // By lot among equals, or every full device would drop the same neighbour.
+  // Equals draw lots: otherwise every full device would drop the same neighbour.
   return pool
     .map((link) => ({ link, lot: Math.random() }))
     .sort(

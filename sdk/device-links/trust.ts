@@ -146,8 +146,8 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 }
 
 /**
- * For the device from which somebody says that they have written, so that it is dialled. Those who have just joined a group
- * may have met nobody there but a former Admin, who tells them nothing of the others.
+ * Notes a device that somebody has named as theirs in a message, so that it is dialled. Newcomers to a group may have met
+ * nobody there but a former Admin, who tells them nothing of the others.
  */
 export async function noteNamedDevice(userContext: UserContext, named: NamedDevice): Promise<void> {
   const { deviceId, userId } = named;

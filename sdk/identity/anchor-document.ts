@@ -28,7 +28,7 @@ export const anchorDocumentSchema = z.object({
   userId: zodPeerId,
   keys: z.array(anchorKeyEntrySchema),
   anchors: z.array(anchorRefSchema),
-  /** Those before the listed key's own, oldest first: a reader may have missed more than one. */
+  /** Earlier hand-overs, oldest first, up to the listed key's own: a reader may have missed more than one. */
   handOvers: z.array(anchorKeyEntrySchema).optional(),
   updatedAt: z.string().min(1),
 });
@@ -36,7 +36,7 @@ export type AnchorDocument = z.infer<typeof anchorDocumentSchema>;
 
 const MAX_FETCHED_ENTRIES = 512;
 
-/** For what an anchor sends: finding every fault in a long list would stall the process. */
+/** Checks what an anchor sends. Its lists have a bound: finding every fault in a long one would stall the process. */
 export const fetchedDocumentSchema = anchorDocumentSchema.extend({
   keys: boundedArray(anchorKeyEntrySchema, MAX_FETCHED_ENTRIES),
   anchors: boundedArray(anchorRefSchema, MAX_FETCHED_ENTRIES),

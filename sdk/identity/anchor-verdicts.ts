@@ -7,7 +7,7 @@ import { findSuccession } from './key-succession';
 /** The longest time for which a verdict is reused. An anchor may ask for less. */
 export const ANCHOR_CACHE_MS = 60_000;
 
-/** Of one document. Its author can list hundreds, and each may take several signatures to check. */
+/** How many keys of one document count. Its author can list hundreds, and each may take several signatures to check. */
 const MAX_NAMED_KEYS = 16;
 
 export type AnchorKeyVerdict = Pick<
@@ -80,7 +80,7 @@ export function resolveFormerKey(
   return countVotes(userId, outcomes, (document) => namesKey(document, userId, publicKey));
 }
 
-/** Or one that it has handed over to. */
+/** Whether the document lists the key on record, or one to which that has handed over. */
 function namesKey({ keys, handOvers }: AnchorDocument, userId: string, recordPublicKey: string) {
   return keys
     .slice(0, MAX_NAMED_KEYS)

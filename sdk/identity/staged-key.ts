@@ -6,7 +6,7 @@ const stagedKeySchema = z.object({
   issuedAt: z.string().min(1),
   /** The public key that it is to succeed. A recovery has none. */
   replaces: z.string().optional(),
-  /** Those that a recovered account has yet to put on its profile. */
+  /** The anchors that a recovered account has yet to put on its profile. */
   anchors: z.array(anchorRefSchema).optional(),
 });
 

@@ -29,7 +29,7 @@ export function acceptRecovery(
 
     cancelRecoveryTimer(claim);
     await adoptKey(claim, publicBoxKey);
-    // Of a fellow member, the groups still name the earlier key. A contact's own goes before theirs.
+    // Groups still name a fellow member's earlier key. Once they are a contact, the user's own record goes first.
     if (!(await UserTrustLevels(dataContext).get(userId))) {
       await noteUserTrustLevel(userId, TrustLevel.NewUser, dataContext);
     }

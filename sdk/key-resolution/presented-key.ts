@@ -121,7 +121,7 @@ async function resolveAnew(
   });
 }
 
-/** For one more resolution about the user. */
+/** Forgets the oldest resolutions about the user, so that one more can be kept. */
 export async function makeRoom(claim: KeyClaim, recordPublicKey: string): Promise<void> {
   for (const { presentedKey } of await forgetOldest(claim, recordPublicKey)) {
     const forgotten = { ...claim, presentedKey };
@@ -148,7 +148,7 @@ async function anchorVerdict(
     presentedPublicKey: presentedKey,
     outcomes: outcomes ?? (await askAnchors(anchorsToAsk(record), userId)),
   });
-  // Of the key that this device holds, they only tell whether it is still the user's.
+  // For this device's own key, the registry's whole verdict counts: it tells only whether that is still the user's.
   if (record.anchors?.length || isOurs) return verdict;
   // The user never chose the registry, so it may only pass on what their own key has signed.
   return verdict.state === 'confirmed-rotation' ? verdict : { ...verdict, state: 'pending' };
@@ -166,7 +166,7 @@ async function finishRecovery(
     return { accepted: true, state: 'confirmed-recovery' };
   }
   if (!resolution.contested) {
-    // By then, what the anchors say now is days old.
+    // The anchors are asked anew then: what they say now will be days old.
     const later = { ...presented, outcomes: undefined };
     startRecoveryTimer(presented, resolution, () => reviewRecovery(later));
   }

@@ -12,13 +12,13 @@ export interface RecoveryNotice {
   firstSeenAt: string;
   readyAt: string;
   contested: boolean;
-  /** It is the signed-in user's own identity that is being recovered. */
+  /** Whether the signed-in user's own identity is being recovered. */
   own: boolean;
 }
 
 export const identityRecoveryNoticesVar = recoveryNoticesOf();
 
-/** Without a user context, the process's. */
+/** The notices of this device: those of the given user context, else of the process's. */
 export function recoveryNoticesOf(userContext?: UserContext) {
   return deviceVar<RecoveryNotice[]>('identityRecoveryNotices', { defaultValue: [], userContext });
 }
@@ -48,7 +48,7 @@ export async function writeRecoveryNotice(
   }
 }
 
-/** For a claim that has been judged, and that nobody may settle whose word counts. */
+/** Writes the notice for a key that has been presented and judged before. Does nothing for any other. */
 export async function warnOfRecovery(claim: KeyClaim, recordPublicKey: string): Promise<void> {
   const resolution = await findResolution(claim, recordPublicKey);
   if (resolution) await writeRecoveryNotice(claim, recordPublicKey, resolution);

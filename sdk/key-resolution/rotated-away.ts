@@ -21,7 +21,7 @@ export const identityRotatedAwayVar = rotatedAwayNoticeOf();
 
 export const identityRotatedAwayEvent = new Emitter<RotatedAwayNotice>('identityRotatedAway');
 
-/** Without a user context, the process's. */
+/** The notice of this device: that of the given user context, else of the process's. */
 export function rotatedAwayNoticeOf(userContext?: UserContext) {
   return deviceVar<RotatedAwayNotice | null>('identityRotatedAway', {
     defaultValue: null,

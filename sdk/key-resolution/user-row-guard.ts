@@ -26,7 +26,7 @@ export interface UserRowChange {
   existing?: User;
   incoming: User;
   personalContext: DataContext;
-  /** By default the decision waits for the anchors' answer. See `askBeside`. */
+  /** Asks the anchors. Left out, the decision waits for their answer. See `askBeside`. */
   putToAnchors?(question: AnchorQuestion): AnchorListVerdict | Promise<AnchorListVerdict>;
 }
 

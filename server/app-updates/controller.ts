@@ -15,7 +15,7 @@ import { type UpdateSettings, UpdateState } from './update-state';
 const MAC_STAGE_TIMEOUT_MS = 5 * 60_000;
 const MAC_EXIT_STAGE_TIMEOUT_MS = 2 * 60_000;
 const EXIT_SETTING_READ_TIMEOUT_MS = 5000;
-/** For devices that rarely connect to the cloud service, which announces new versions. */
+/** The cloud service announces new versions, but some devices rarely connect to it. */
 const DAILY_CHECK_INTERVAL_MS = 86_400_000;
 const DISPOSED = 'Update controller disposed';
 

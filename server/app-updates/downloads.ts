@@ -170,7 +170,7 @@ export class Downloads {
     this.#downloadWaiters.settle();
   }
 
-  /** It may come after the wait for it has timed out. */
+  /** Notes that macOS has staged the update, which may be after the wait for that has timed out. */
   #onStaged(): void {
     const { isDisposed, download, state } = this.#state;
     if (isDisposed) return;

@@ -28,7 +28,7 @@ export interface UpdateClient extends EventEmitter<UpdateClientEvents> {
   quitAndInstall(options: { isSilent: boolean; runAfter: boolean }): void;
 }
 
-/** It installs what it has staged at the next quit of any kind, and cannot be recalled. */
+/** The system's own updater. What it has staged is installed at the next quit of any kind, and cannot be recalled. */
 export type NativeUpdater = EventEmitter<{ staged: [] }>;
 
 export interface UpdatedApp {

@@ -1,4 +1,4 @@
-/** Those who wait for one thing, each with a time limit of its own. */
+/** Callers that wait for one thing, each with a time limit of its own. */
 export class Waiters {
   readonly #awaited: string;
   readonly #settlers = new Set<(error?: unknown) => void>();

@@ -13,7 +13,7 @@ export function takeIdentity(environment: NodeJS.ProcessEnv): void {
   for (const name in taken) delete environment[name];
 }
 
-/** For our own next start, which would otherwise come up signed out. */
+/** The environment for our own next start, with the identity: it would otherwise come up signed out. */
 export function relaunchEnvironment(): NodeJS.ProcessEnv {
   return { ...process.env, ...taken };
 }

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
 import { withTimeout } from '../../sdk/util/timers';
 
-/** For whoever waits. On a busy machine, start files may take longer. */
+/** How long a caller waits for the PATH. On a busy machine, start files may take longer. */
 const PATIENCE_MS = 8000;
 const PROBE_TIMEOUT_MS = 60_000;
 

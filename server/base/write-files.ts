@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 /** The first line of a file that we keep up to date. A user who changes it keeps their own text. */
 export const UPDATES_ENABLED_LINE = '# updates enabled';
 
-/** By a rename: no reader meets half a file, and an older file's mode or link goes with it. */
+/** Writes a file and renames it into place: no reader meets half of it, and an older file's mode or link goes. */
 export function replaceFile(path: string, content: string | Uint8Array, mode: number): void {
   mkdirSync(dirname(path), { recursive: true });
   const draft = `${path}.${process.pid}`;

@@ -45,7 +45,7 @@ export class StoredRecord {
     return this.#cached;
   }
 
-  /** They outlive sign-out, so that the same user finds their databases again. The latest is the last. */
+  /** The keys of the user's databases, latest last. They outlive sign-out, so that the same user finds these again. */
   async rememberedDbSecrets(userId: string): Promise<string[]> {
     const dbSecrets: string[] = [];
     for (;;) {
@@ -80,7 +80,7 @@ export class StoredRecord {
     await this.#keychain.set(account, encryptData(replaced, newSecretKey));
   }
 
-  /** Those that led to this key, oldest first. */
+  /** The rotations that led to this key, oldest first. */
   async readRotations(newSecretKey: string): Promise<Rotation[]> {
     const sealed = await this.#keychain.get(keyBeforeAccount(newSecretKey));
     if (!sealed) return [];

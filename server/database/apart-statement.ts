@@ -13,7 +13,7 @@ export interface ApartStatement {
   path: string;
   key: string;
   sql: string;
-  /** For a read: as the driver binds them. */
+  /** The values of a read, as the driver binds them. */
   params?: unknown;
   /** Sends all rows at once, which is faster. */
   isWhole?: boolean;

@@ -70,7 +70,7 @@ export class Connection {
     return { changes };
   }
 
-  /** For a statement outside `runInTransaction`. A typed BEGIN would keep every later write unsaved. */
+  /** Runs a statement outside `runInTransaction`. A typed BEGIN is undone: it would keep every later write unsaved. */
   runAlone(sql: string, params: SqlParams): { changes: number } {
     const wasInTransaction = this.#sqlite.inTransaction;
     const result = this.run(sql, params);

@@ -50,7 +50,7 @@ export function openForReading(path: string, key: string): SqliteConnection {
   return openWithKey(path, key, { readonly: true });
 }
 
-/** For what is left of a file. SQLite refuses one that is shorter than it was, unless its schema may be written. */
+/** Opens what is left of a file. SQLite refuses one that is shorter than it was, unless its schema may be written. */
 export function openDamaged(path: string, key: string): SqliteConnection {
   return openWithKey(path, key, {}, (connection) => {
     connection.unsafeMode(); // without this, the next has no effect
@@ -104,7 +104,7 @@ export function setAdviceOnPersonalStore(path: string, advice: string): void {
   personalAdviceByPath.set(path, `. ${advice}`);
 }
 
-/** For whoever meets the error, be it in the window or a terminal. */
+/** What to do about a damaged file. It ends the error text, in the window or a terminal. */
 function adviceOnDamage(path: string): string {
   const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
   if (groupId) {
@@ -119,12 +119,12 @@ export function isKnownAsDamaged(path: string): boolean {
   return damagedPaths.has(path);
 }
 
-/** For when another file takes the damaged one's place. */
+/** Called once another file has taken the damaged one's place. */
 export function forgetDamage(path: string): void {
   damagedPaths.delete(path);
 }
 
-/** For another thread or process, which loads the driver by itself. */
+/** The path of the SQLite driver, for another thread or process, which loads it by itself. */
 export function findDriver(): string {
   return createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers');
 }
@@ -133,7 +133,7 @@ export function findDriver(): string {
 export function unlockingPragmas(key: string): string[] {
   // SQLite takes an empty key as the wish to store everything in the clear.
   if (!key) throw new Error('The database key is empty');
-  // Without the last, a large sort would spill its rows into a temporary file, in the clear.
+  // `temp_store`: a large sort would otherwise spill its rows into a temporary file, in the clear.
   return ["cipher = 'aegis'", `key = '${keyToLiteral(key)}'`, 'temp_store = MEMORY'];
 }
 

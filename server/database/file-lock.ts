@@ -15,14 +15,14 @@ const heldConnections = new Set<Database.Database>();
 export function tryLockFile(path: string): FileLock | undefined {
   const connection = new Database(path, { timeout: 0 });
   try {
-    // Of two that start at once, both could fail to get an exclusive one. One gets this.
+    // Two that start at once could both fail to get an exclusive lock. One of them gets this.
     connection.exec('BEGIN IMMEDIATE');
   } catch (error) {
     connection.close();
     const code = error instanceof Database.SqliteError ? error.code : undefined;
     if (code === 'SQLITE_BUSY') return undefined;
     if (code !== 'SQLITE_NOTADB') throw error;
-    // It is always empty, but for what a failing disk has put there. In place, so that whoever holds it still does.
+    // A lock file is empty, but for what a failing disk has put there. Emptied in place, it stays locked for its holder.
     truncateSync(path);
     return tryLockFile(path);
   }

@@ -19,7 +19,7 @@ export function chunkDbPath(userId: string): string {
   return join(dbsFolder(), `${userFilePrefix(userId)}chunks${DB_EXTENSION}`);
 }
 
-/** Without the user's prefix: set aside with the stores, a lock that is held would bar nobody. */
+/** The lock's name lacks the user's prefix: set aside with the stores, a lock that is held would bar nobody. */
 export function storeLockPath(userId: string): string {
   return join(dbsFolder(), `${dbNamespace()}_${asNamePart(userId)}.lock`);
 }

@@ -12,7 +12,7 @@ export function probePersonalDb(
 ): PersonalDbProbeResult {
   assertWritable(storeFilePath(userId));
   if (!personalDbExists(userId)) return 'none';
-  // Without its first page a file looks as if the key were wrong, but the others know the key too.
+  // A file that has lost its first page looks as if the key were wrong, but the others know the key too.
   for (const path of [storeFilePath(userId), ...databasePathsOf(userId)]) {
     const opensWith = candidateKeys.find((key) => opensWithKey(path, key));
     if (opensWith !== undefined) return { opensWith };

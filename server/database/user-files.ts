@@ -139,7 +139,7 @@ export function localAccountIds(): string[] {
   return [...new Set(userIds)];
 }
 
-/** Without the empty ones, which any key opens. */
+/** The paths of the user's databases, but for empty ones, which any key opens. */
 export function databasePathsOf(userId: string): string[] {
   return filesOfUser(userId).flatMap(({ path }) =>
     path.endsWith('.sqlite') && statSync(path).size > 0 ? path : [],

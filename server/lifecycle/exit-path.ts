@@ -31,7 +31,7 @@ export function createExitPath() {
     exitHandler = handler;
   }
 
-  /** For an exit that somebody else will make. Every later quit goes through at once. */
+  /** Stops the runtimes for an exit that somebody else will make. Every later quit goes through at once. */
   async function shutdownForRestart(): Promise<void> {
     // The shutdown itself never fails, and running out of time ends the wait quietly.
     await withTimeout(shutDown(), RESTART_SHUTDOWN_TIMEOUT_MS, 'Timed out').catch(() => {});

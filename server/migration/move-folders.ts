@@ -34,7 +34,7 @@ export function moveOrMergeDir(srcDir: string, destDir: string): void {
   try {
     removeEmptyFolder(srcDir);
   } catch {
-    // It still holds what was skipped.
+    // The folder still holds what was skipped.
   }
 }
 

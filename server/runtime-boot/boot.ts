@@ -106,7 +106,7 @@ async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promi
 
 async function bootStoredUser(): Promise<void> {
   const userId = await credentialStore.getUserId().catch((error) => {
-    // Without its causes: the library nests three, each with a stack, that all say the same.
+    // The causes are left out: the library nests three, each with a stack, that all say the same.
     throw new MachineFault(`Could not read the keychain: ${errorMessage(error.cause ?? error)}`);
   });
   if (!userId) return logger.log('No User ID found on startup. PeerDevice not initialized.');

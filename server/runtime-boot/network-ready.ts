@@ -17,7 +17,6 @@ export function onNetworkReady(
   // Sleep freezes the ping timers, so a link that died meanwhile would still look alive.
   const checkLinks = () => connectionManager.requestResumeCheck();
   power.on('resume', checkLinks);
-  // Without a network nobody could tell this device anything either.
   const stopWatching = watchNetwork(checkLinks);
 
   const webSockets = createWsProtocolManager(connectionManager);

@@ -12,7 +12,7 @@ import { displayNameSchema } from '../users/users';
 export const DEVICE_REACHABILITY_MAX_ADDRESSES = 16;
 export const DEVICE_REACHABILITY_MAX_PROTOCOLS = 8;
 
-/** Of another user. More than anybody has, and few enough to keep and to dial. */
+/** How many devices of another user are noted: more than anybody has, and few enough to keep and to dial. */
 export const MAX_DEVICES_OF_A_USER = 100;
 
 /** How to dial a device, published and signed by its owner. */

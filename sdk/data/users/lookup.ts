@@ -116,7 +116,7 @@ async function findUser(stores: readonly DataContext[], userId: string) {
   return first;
 }
 
-/** Finds the trust in each user of one walk. Each store's levels are read once, not once for each user. */
+/** Reads each store's trust levels once for a whole walk, not once for each user. */
 function trustReader({ userDataContext }: UserContext) {
   const readsByStore = new Map<DataContext, ReturnType<typeof readTrustLevelsIfPossible>>();
   const levelIn = async (store: DataContext, userId: string) => {

@@ -29,7 +29,7 @@ export interface GroupProfile {
 /** `groupName` is that of the group which vouches for the profile, and absent for the user's own record. */
 export type UserOnRecord = User & { readonly groupName?: string };
 
-/** For a profile that must not replace what a store knows. */
+/** How to save a profile that must not replace what a store knows. */
 export const AS_UNKNOWN = { ...AS_FIRST_NOTE, insertOnly: true };
 
 /** How each group knows the user. A store that cannot be read must not hide them in the others. */
@@ -72,9 +72,8 @@ export async function isMemberOf(
 }
 
 /**
- * Those by which the groups know the user. Anybody in a group can write a profile under any id, so one
- * for whose key an Admin has granted a role sets aside all others. They still may differ: whoever founds
- * a group can grant a role to any key.
+ * The profiles by which the groups know the user. Anybody in a group can write one under any id, so those for whose key an
+ * Admin has granted a role set aside all others. These may still differ: whoever founds a group can grant a role to any key.
  */
 export function countedAmong(profiles: readonly GroupProfile[]): readonly GroupProfile[] {
   const ofMembers = profiles.filter(({ isMember }) => isMember);
@@ -99,7 +98,7 @@ export async function findBindingProfiles(
   return members.map(({ user, groupName }) => ({ ...withOwnAnchors(user, own), groupName }));
 }
 
-/** Of several that bind the user id, it is one that contradicts `presentedKey`, if there is such a one. */
+/** The profile that binds the user id to a key. Of several, rather one that contradicts `presentedKey`. */
 export async function findUserOnRecord(
   personal: DataContext,
   userId: string,
@@ -133,9 +132,9 @@ export async function dropStrangersProfile(
 }
 
 /**
- * For a profile that a group brings: whoever greeted this device first under that user id would
- * otherwise shut the true member out. A signed profile stays, for it was once a fellow member's. So does one whose new key
- * the anchors have confirmed, or a new computer would delete it on all of the user's devices.
+ * Deletes what a stranger's greeting has left under the user id of a fellow member, whom it would otherwise shut out. A
+ * signed profile stays, for it was once a fellow member's. So does one whose new key the anchors have confirmed, or a new
+ * computer would delete it on all of the user's devices.
  */
 export async function dropGreeting(
   personal: DataContext,

@@ -42,7 +42,7 @@ export async function readTrustLevels(
       : (levelsByUserId.get(userId) ?? TrustLevel.Unknown);
 }
 
-/** Reads one store among others, of which a damaged one rates nobody: it says so elsewhere. */
+/** Reads the trust levels of one store among others. A damaged one says so elsewhere, and knows nobody here. */
 export function readTrustLevelsIfPossible(
   dataContext: DataContext,
 ): ReturnType<typeof readTrustLevels> {
@@ -61,7 +61,7 @@ export async function setUserTrustLevel(
   );
 }
 
-/** Rates somebody whom this device finds unrated. A rating by another device stands. */
+/** Rates somebody whom this device finds unrated. What another device knows of them stands. */
 export async function noteUserTrustLevel(
   userId: string,
   trustLevel: TrustLevel,

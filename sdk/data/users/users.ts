@@ -154,7 +154,7 @@ export function writeResolvedUserKey(dataContext: DataContext, user: User): Prom
   });
 }
 
-/** Without a guard, the default one is back. */
+/** Decides from now on which changes of a user's keys are taken. Called without a guard, it brings the default back. */
 export function setUserRowChangeGuard(guard?: UserRowChangeGuard): void {
   rowChangeGuard = guard ?? refuseIdentityChanges;
 }

@@ -41,7 +41,7 @@ export type ChannelReport =
   /** The other side's description is set. */
   | { type: 'described' }
   | { type: 'opened' }
-  /** So many more of the bytes that the host sent have left the sidecar's buffer. */
+  /** `byteCount` more of the bytes that the host sent have left the sidecar's buffer. */
   | { type: 'written'; byteCount: number }
   | { type: 'closed'; reason: string };
 

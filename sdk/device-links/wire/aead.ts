@@ -30,7 +30,7 @@ export function getAead(): Aead {
   return nativeAead.get() ?? portableAead;
 }
 
-/** For the host, whose own cipher is six times as fast. */
+/** Replaces the cipher by the host's own, which is six times as fast. */
 export function installNativeAead(aead: Aead): void {
   nativeAead.set(aead);
 }

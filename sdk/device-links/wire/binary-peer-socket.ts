@@ -71,7 +71,7 @@ export class BinaryPeerSocket implements PeerSocket {
   readonly #maxFrameBytes: number;
   readonly #sendQueue: SendQueue;
   readonly #reader: FrameReader;
-  /** Of anyone but the user's own devices. */
+  /** Messages that wait to be read, unless they come from the user's own devices. */
   readonly #arrivals = new PacedQueue();
   readonly #handlersByEventName = new Map<string, CallHandler>();
   readonly #pendingCallsById = new Map<string, PendingCall>();
@@ -84,7 +84,7 @@ export class BinaryPeerSocket implements PeerSocket {
   #renewal: { periodMs: number; dueAt: number } | undefined;
   #nextMessageId = 0;
   #chunkedSends: Promise<unknown> = Promise.resolve();
-  /** Of messages that the transport has not been given yet. */
+  /** The length of the messages that the transport has not been given yet. */
   #queuedBytes = 0;
   #sealer: FrameSealer | undefined;
   #opener: FrameOpener | undefined;
@@ -239,9 +239,9 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   /**
-   * For both ends of a long link on which neither trusts the other: the limits stay, the allowance
-   * is renewed, and nothing is sent compressed. With no end to the allowance there would be none to
-   * the log, so an unknown call is refused quietly, and a frame that cannot be read ends the link.
+   * Keeps a long link on which neither end trusts the other: the limits stay, the allowance is renewed, and nothing is
+   * sent compressed. The log would have no end either, so an unknown call is refused quietly, and a frame that cannot be
+   * read ends the link.
    */
   keepAsStranger(renewalPeriodMs: number): void {
     this.#renewal = { periodMs: renewalPeriodMs, dueAt: 0 };

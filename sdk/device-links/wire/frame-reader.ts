@@ -133,7 +133,7 @@ export class FrameReader {
     return joinBytes(reassembly.pieces);
   }
 
-  /** For the next frame, not for the whole message: a slow line takes minutes over a long one. */
+  /** Waits for the next frame, not for the whole message: a slow line takes minutes over a long one. */
   #startTimer(label: string): ReturnType<typeof setTimeout> {
     const timeOut = () => this.#refuse(`${label} reassembly timed out`);
     return unrefTimer(setTimeout(timeOut, this.#limits.reassemblyTimeoutMs));

@@ -1,13 +1,15 @@
+// Shares out the time in which this process reads and answers the messages of other people. Whose turn is next follows from
+// start-time fair queuing, and whoever has taken time in advance pays it back by waiting.
 import { BoundedMap } from '../../util/bounded-map';
 import { onNextTurn, unrefTimer } from '../../util/timers';
 
 /** The share of this process's time that other people's messages may take. */
 const SHARE = 1 / 4;
-/** So that a group of a hundred thousand rows is fetched at once, and what comes after a silence. */
+/** How much of it anybody may take in advance: a group of a hundred thousand rows is fetched without a wait. */
 const MAX_AHEAD_MS = 10_000;
-/** Some longer ones in a row, and the user's own calls would wait. */
+/** The longest step after which the next may follow at once. After some longer ones, the user's own calls would wait. */
 const LONGEST_SHORT_STEP_MS = 100;
-/** Meanwhile others may have paid, or a stranger become a member, who pays for themselves. */
+/** How long nobody is given a turn before all are looked at again: others may have paid, or a stranger become a member. */
 const LONGEST_PAUSE_MS = 100;
 /** Whoever owes less has taken short steps only, and need not rest after somebody's long one. */
 const LITTLE_AHEAD_MS = 1000;
@@ -15,7 +17,7 @@ const LITTLE_AHEAD_MS = 1000;
 const CROWD = 40;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-/** For all together, with the messages whose ends have yet to come: room for some of the longest. */
+/** The same for all people together, with the messages whose ends have yet to come: room for some of the longest. */
 const MAX_HELD_BYTES = 512 * 1024 * 1024;
 /** Free for each link, since a newcomer may have the same address as somebody who sends too much. */
 const FREE_BYTES = 1024 * 1024;
@@ -27,7 +29,7 @@ const MAX_ACCOUNTS = 1000;
 export interface Payer {
   /** Each gets as much time as any other: one for every member, and one for all strangers together. */
   readonly account: unknown;
-  /** Of those who share an account, too, each gets as much time, however many links they have. */
+  /** Tells apart who shares the account. Each gets as much time as any other, however many links they have. */
   readonly person?: string;
   /** How many times as much the account gets. */
   readonly weight?: number;
@@ -72,7 +74,7 @@ class FairOrder {
   charge(taker: unknown, tookMs: number): void {
     const clock = this.clockOf(taker);
     this.#clocksByTaker.set(taker, clock + tookMs);
-    // It goes on at every turn. Else those who always come under new names would for ever be before the others.
+    // The common clock goes on at every turn: otherwise those who always come under new names would stay before all others.
     this.#commonClock = Math.max(this.#commonClock, clock) + tookMs / CROWD;
   }
 }
@@ -83,7 +85,7 @@ class FairOrder {
  */
 class Debts {
   readonly #debtsByAccount = new BoundedMap<unknown, Debt>(MAX_ACCOUNTS);
-  /** By each account, for each unit of its weight. */
+  /** What each account has paid since the start, for each unit of its weight. */
   #paid = 0;
   /** How much of that comes with each millisecond. */
   #pace = SHARE;
@@ -247,7 +249,7 @@ export class TimeForOthers {
   }
 }
 
-/** Of equals, the first. */
+/** The item with the least measure. Of equals, it is the first. */
 function leastOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): Item | undefined {
   let least: Item | undefined;
   let leastValue = Number.POSITIVE_INFINITY;

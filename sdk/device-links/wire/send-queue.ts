@@ -88,7 +88,7 @@ export class SendQueue {
     this.#before = { bytes: this.#bufferedBytes(), at: performance.now() };
   }
 
-  /** It at most doubles, since the system's own buffer takes the first bytes on any line at once. */
+  /** Sets the window to what the line takes. It at most doubles: the system's own buffer takes the first bytes at once. */
   #fitWindow(): void {
     const { bytes, at } = this.#before;
     const goneBytes = bytes - this.#bufferedBytes();

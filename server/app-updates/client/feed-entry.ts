@@ -8,7 +8,7 @@ const feedEntrySchema = z.object({
   /** Beside the entry. It becomes a name on this disk. */
   file: z.string().regex(/^\w[\w.+-]{0,199}$/),
   size: z.number().int().positive(),
-  /** Of the file, in base64url. */
+  /** The digest of the file, in base64url. */
   sha512: z.string(),
   /** Ed25519, in base64url. */
   signature: z.string(),

@@ -48,7 +48,7 @@ export interface FeedClientOptions extends ReleaseTarget {
 
 /** Updates from a signed feed. A file gets its name only once size and digest are those that were signed. */
 export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implements UpdateClient {
-  // It does neither by itself, whatever these say: the controller switches both off at once.
+  // This client does neither by itself, whatever these say: the controller switches both off at once.
   autoDownload = false;
   autoInstallOnQuit = false;
   readonly #options: FeedClientOptions;
@@ -131,7 +131,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
     const failure = await readFile(failureNoteOf(file), 'utf8').catch(() => undefined);
     this.#downloaded = { file, sha512: entry.sha512 };
     this.emit('downloaded', { version: entry.version, file });
-    // It stays ready to install, and the user learns why it has not been.
+    // A release whose installation has failed stays ready, and the user learns why.
     if (failure !== undefined) this.emit('error', new Error(describeFailure(failure)));
   }
 

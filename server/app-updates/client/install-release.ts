@@ -63,7 +63,7 @@ export function installDebianPackageAfterExit(
   }).on('error', onError);
 }
 
-/** By a rename, so that the path never names half a program, nor one that was not signed. */
+/** Renames the new program into place, so that the path never names half of one, nor one that was not signed. */
 export function swapAppImage({ file, sha512 }: DownloadedRelease, appImagePath: string): void {
   const program = readFileSync(file);
   if (createHash('sha512').update(program).digest('base64url') !== sha512)

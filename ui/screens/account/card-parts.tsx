@@ -69,7 +69,7 @@ export function Buttons({ children }: { children: ReactNode }) {
   return <div className="d-flex flex-wrap align-items-center gap-2">{children}</div>;
 }
 
-/** What a new signing key costs, for every card that can replace it. */
+/** What a rotation means for other devices. It stands on every card that can replace the signing key. */
 export function RotationNote() {
   return (
     <Muted>
