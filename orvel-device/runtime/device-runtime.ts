@@ -165,14 +165,9 @@ export class DeviceRuntime {
       .store(groupId)
       .then((store) => store.readGrants())
       .catch(() => []);
-    const stalePath = databaseFiles.setAside({ groupId });
+    databaseFiles.setAside({ groupId });
     this.#reopenGroup(groupId);
     await (await syncEngine.store(groupId)).takeGrants(grants);
-    if (!(await this.#isAnyWriter(groupId, offering))) {
-      databaseFiles.putBack({ groupId }, stalePath);
-      this.#reopenGroup(groupId);
-      return false;
-    }
     await userContext.syncMyUserToGroup(userContext.getDataContext(groupId));
     await syncEngine.syncNow(groupId);
     return true;
@@ -186,23 +181,6 @@ export class DeviceRuntime {
     this.#databases.close(groupId);
     userContext.getDataContext(groupId);
     userContext.getDataContext(activeId).setAsDefault();
-  }
-
-  /**
-   * Whether one of these devices is a Writer's, by the grants that they have: the damaged store may not tell any
-   * more.
-   */
-  async #isAnyWriter(groupId: string, offering: readonly DeviceLink[]): Promise<boolean> {
-    const store = await this.syncEngine.store(groupId);
-    const deviceIds = new Set(offering.map(({ deviceId }) => deviceId));
-    const peers = this.syncEngine.links.map(({ peer }) => peer);
-    await Promise.allSettled(
-      peers
-        .filter(({ deviceId }) => deviceIds.has(deviceId))
-        .map((peer) => store.fetchLostGrants(peer)),
-    );
-    const areWriters = await Promise.all(offering.map((link) => this.#mayFill(groupId, link)));
-    return areWriters.includes(true);
   }
 
   /**

@@ -28,8 +28,6 @@ export interface DatabaseFiles {
   isDamaged(file: { groupId: string } | 'chunks'): Promise<boolean>;
   /** Renames a file that is there, deleting nothing, and answers its new path. The next use begins a new one. */
   setAside(file: { groupId: string } | 'chunks'): string;
-  /** Undoes `setAside`, and deletes the new file that has been begun since. */
-  putBack(file: { groupId: string }, stalePath: string): void;
   /** Answers where a new database of the chunks may be made, and deletes what an earlier try has left there. */
   clearNewChunks(): string;
   /** Sets the chunks aside as above, with the new database in their place. */

@@ -16,7 +16,6 @@ import {
 } from './paths';
 import { probePersonalDb } from './probe';
 import {
-  forgetLostStore,
   hasLostPersonalStore,
   localAccountIds,
   setAsideUserDatabases,
@@ -53,17 +52,14 @@ test('a store that its key opens is searched for damage to its end', async () =>
   assert.equal(await isDatabaseDamaged(path, TEST_DB_SECRET), true);
 });
 
-test('a personal store that is missing or empty beside others has been lost until its user knows', async () => {
+test('a personal store that is missing or empty beside others has been lost', async () => {
   const userId = newid();
   assert.equal(hasLostPersonalStore(userId), false);
   await openTestDatabase({ userId, groupId: newid() });
   assert.equal(hasLostPersonalStore(userId), true);
-  forgetLostStore(userId);
   writeFileSync(storeFilePath(userId), '');
   assert.equal(hasLostPersonalStore(userId), true);
   (await openTestDatabase({ userId })).close();
-  assert.equal(hasLostPersonalStore(userId), true);
-  forgetLostStore(userId);
   assert.equal(hasLostPersonalStore(userId), false);
 });
 

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
 import { hasIdForm } from '../../sdk/util/ids';
@@ -41,15 +41,6 @@ export function userDatabaseFiles(userId: string, getDbSecret: DbSecretProvider)
     setAside(file) {
       if (file === 'chunks') forgetMigration(userId);
       return setAsideFile(pathOf(userId, file)).at(-1)!;
-    },
-    putBack(file, stalePath) {
-      const path = pathOf(userId, file);
-      removeDatabaseFile(path);
-      const staleSuffix = stalePath.slice(path.length);
-      for (const suffix of ['-wal', '-shm', '']) {
-        const stale = path + suffix + staleSuffix;
-        if (existsSync(stale)) renameSync(stale, path + suffix);
-      }
     },
     clearNewChunks() {
       removeDatabaseFile(newChunksPath(userId));
@@ -146,23 +137,8 @@ export function databasePathsOf(userId: string): string[] {
   );
 }
 
-/**
- * Whether the personal store was found missing or empty, although the user has had others here. An empty
- * file beside it says so until `forgetLostStore`, since a start may end before it has told the user.
- */
+/** Whether the personal store is missing or empty, although the user has had others here. */
 export function hasLostPersonalStore(userId: string): boolean {
-  const markPath = lossMarkPath(userId);
-  if (lacksOnlyPersonalStore(userId)) writeFileSync(markPath, '');
-  return existsSync(markPath);
-}
-
-export function forgetLostStore(userId: string): void {
-  rmSync(lossMarkPath(userId), { force: true });
-}
-
-const lossMarkPath = (userId: string) => `${storeFilePath(userId)}.lost`;
-
-function lacksOnlyPersonalStore(userId: string): boolean {
   const path = storeFilePath(userId);
   if (statSync(path, { throwIfNoEntry: false })?.size) return false;
   return filesOfUser(userId).some((file) => file.path !== path && statSync(file.path).size > 0);

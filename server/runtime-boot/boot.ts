@@ -30,7 +30,6 @@ import {
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
 import {
-  forgetLostStore,
   hasLostPersonalStore,
   setAsidePersonalStore,
   setAsideUserDatabases,
@@ -195,12 +194,9 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   });
   if (isPersonalStoreLost) {
     const { notifications } = getDeviceRuntime(userContext);
-    notifications
-      .notify(newsOfLostStore(), { groupId: userId })
-      .then(() => forgetLostStore(userId))
-      .catch((error) => {
-        logger.error('Could not tell that the personal store is a new one:', error);
-      });
+    notifications.notify(newsOfLostStore(), { groupId: userId }).catch((error) => {
+      logger.error('Could not tell that the personal store is a new one:', error);
+    });
   }
   startPackageServices(userContext);
   logger.log('Orvel initialization complete');

@@ -114,25 +114,6 @@ test('nobody but a Writer takes the place of what can still be read', async (t) 
   await converged([damaged, reader, back], 2000, groupId);
 });
 
-test('a group store that tells nothing any more is not given up for the copy of a removed member', async (t) => {
-  const [founder, former] = await Promise.all([1, 2].map(() => startPeer(t, newUser())));
-  const groupId = await founder!.call('createGroup', 'Team');
-  const shared = await founder!.call('createGroup', 'Shared');
-  await founder!.call('saveMany', 300, groupId);
-  for (const id of [groupId, shared]) await admit(founder!, id, former!, GroupMemberRole.Writer);
-  await former!.call('connect', founder!.address);
-  await converged([founder!, former!], 300, groupId);
-  await founder!.call('setRole', groupId, former!.userId);
-  const roleOf = () => former!.call('roleOf', groupId, former!.userId);
-  await eventually(async () => assert.equal(await roleOf(), undefined));
-  const damaged = await restartOnDamaged(t, founder!, new RegExp(`_group_${groupId}\\.sqlite$`));
-  await damaged.call('connect', former!.address);
-  await converged([damaged, former!], 0, shared);
-  await assert.rejects(damaged.call('deleteLocalDatabase', groupId), /malformed/);
-  assert.ok(!filesOf(damaged).some((name) => name.includes('.stale-')));
-  await assert.rejects(damaged.call('count', groupId), /malformed/);
-});
-
 test('a damaged group store that nobody connected has stays as it is', async (t) => {
   const [whole, other] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
   const [shared, own] = [
