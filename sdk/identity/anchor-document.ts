@@ -5,14 +5,12 @@ import { type AnchorRef, anchorRefSchema, normalizeAnchorList } from './anchors'
 import { KEY_ROTATION_REASONS } from './credential-record';
 
 export const ANCHOR_KEY_REASONS = KEY_ROTATION_REASONS;
-export type AnchorKeyReason = (typeof ANCHOR_KEY_REASONS)[number];
 
 /** The previous key, and its signature that hands the identity over. */
 export const anchorAuthorizedBySchema = z.object({
   publicKey: z.string().min(1),
   signature: z.string().min(1),
 });
-export type AnchorAuthorizedBy = z.infer<typeof anchorAuthorizedBySchema>;
 
 export const anchorKeyEntrySchema = z.object({
   publicKey: z.string().min(1),

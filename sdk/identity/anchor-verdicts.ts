@@ -71,15 +71,6 @@ export function resolvePresentedAnchors({
   );
 }
 
-/** Whether it has been the user's key since they chose these anchors, though they may have replaced it by now. */
-export function resolveFormerKey(
-  userId: string,
-  publicKey: string,
-  outcomes: readonly AnchorOutcome[],
-): AnchorListVerdict {
-  return countVotes(userId, outcomes, (document) => namesKey(document, userId, publicKey));
-}
-
 /** Whether the document lists the key on record, or one to which that has handed over. */
 function namesKey({ keys, handOvers }: AnchorDocument, userId: string, recordPublicKey: string) {
   return keys

@@ -1,8 +1,3 @@
-/** The first item of each key. */
-export function uniqueBy<Item>(items: Iterable<Item>, keyOf: (item: Item) => unknown): Item[] {
-  return [...groupBy(items, keyOf).values()].map(([first]) => first as Item);
-}
-
 /** Groups appear in the order of their first item, and keep their items' order. */
 export function groupBy<Item, Key>(
   items: Iterable<Item>,

@@ -12,7 +12,6 @@ export const userTrustLevelSchema = z.object({
   assignedAt: z.date().optional(),
   notes: z.string().optional(),
 });
-export type UserTrustLevel = z.infer<typeof userTrustLevelSchema>;
 
 export const UserTrustLevels = defineSystemTable({
   name: 'UserTrustLevels',
