@@ -7,7 +7,7 @@ export function callerAddress(request: IncomingMessage, isBehindProxy: boolean):
   return toNetwork(isBehindProxy && isIP(forwarded) ? forwarded : request.socket.remoteAddress);
 }
 
-/** One subscriber has a whole /64 of IPv6 addresses to choose from. */
+/** The network that limits count by: one subscriber has a whole /64 of IPv6 addresses to choose from. */
 export function toNetwork(address = ''): string {
   if (!isIPv6(address)) return address;
   if (address.includes('.')) return address.slice(address.lastIndexOf(':') + 1);

@@ -39,11 +39,11 @@ export interface Service {
   readonly sockets: Sockets;
   /** Calls of devices that have. */
   readonly links: DeviceLinks;
-  /** Not at the start: by a clock that has yet to be set right, everybody's mail may seem to be too old. */
+  /** Runs the work every hour, but not at the start: by a clock that is still wrong, everybody's mail may seem too old. */
   everyHour(work: () => void): void;
 }
 
-/** Each adds its tables, calls and routes to the service before it listens. */
+/** The duties of the service. Each adds its tables, calls and routes before the service listens. */
 const DUTIES: readonly ((service: Service) => void)[] = [
   servePing,
   serveLatestVersion,

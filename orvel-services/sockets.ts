@@ -11,7 +11,7 @@ type Session = Socket['conn'];
 const JOIN_TIMEOUT_MS = 10_000;
 // A relayed sender's answer to our ping waits behind all that it has sent before.
 const PING_TIMEOUT_MS = 60_000;
-// Time for what was sent to leave. Left to the library, a peer that doesn't read lingers for 30 s.
+// How long a closing socket waits until what was sent has left. The library would keep one that doesn't read for 30 s.
 const LINGER_MS = 2000;
 // A Socket.IO packet begins with its type, and a binary one goes on with its number of attachments.
 const JOIN_PACKET = /^0/;

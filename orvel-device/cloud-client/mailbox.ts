@@ -28,7 +28,7 @@ export type MailHandler = (envelope: MailEnvelope) => Promise<unknown>;
 export class LetterForOtherDevice extends Error {}
 
 const RETRY_MS = 60_000;
-// Long enough for a store to learn of the sender; after that, rubbish would only fill the mailbox.
+// How long a letter that fails is tried again. A store has learned of its sender by then, and rubbish must not stay.
 const GIVE_UP_MS = 10 * 60_000;
 /** Anybody can send letters that no device knows of, and the mailbox must keep room for others. */
 const MAX_LEFT_LETTERS = 50;

@@ -94,7 +94,7 @@ async function get(url: string | URL): Promise<Response> {
   return response;
 }
 
-/** Then the days in which its owner can contest a recovered key would seem to be over. */
+/** Whether this device's clock is days ahead. The days for contesting a recovered key would then seem to be over. */
 function isOurClockAhead({ headers }: Response): boolean {
   const servedAt = Date.parse(headers.get('date') ?? '') + Number(headers.get('age')) * 1000;
   return Date.now() - servedAt > MAX_AHEAD_MS;

@@ -33,7 +33,7 @@ type StagedKeySource = () => Promise<StagedKey | undefined>;
 type Notifier = Pick<NotificationsService, 'notify' | 'retract' | 'unhandled'>;
 
 const HOUR_MS = 60 * 60_000;
-/** Each costs a round of the anchors and a stored row, and a document could list hundreds. */
+/** How many unknown keys are checked. Each costs a round of the anchors, and a document could list hundreds. */
 const MAX_UNKNOWN_KEYS = 8;
 
 /**

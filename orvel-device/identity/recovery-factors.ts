@@ -26,7 +26,7 @@ import { type Account, signedRequest } from './account';
 import { addServiceAnchor, isServiceOnRecord, restoreLostAnchors } from './anchor-list';
 import { callRegistry, holdSession } from './service-anchor';
 
-/** One that was bound only half-way recovers nothing, so it counts as none and is bound again. */
+/** The bound email. One that was bound only half-way recovers nothing, so it counts as none and is bound again. */
 export async function getRecoveryEmail(account: Account): Promise<{ email?: string }> {
   const answer = await callRegistry(EMAIL_STATUS_CALL, signedRequest(account, signEmailStatus));
   return answer.email && (await isServiceOnRecord(account)) ? answer : {};

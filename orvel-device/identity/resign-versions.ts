@@ -77,7 +77,7 @@ function resignRecord(
     try {
       recordWholeRow(commit, record, signed, renewedAt, {});
     } catch (error) {
-      // One that is too large by now must not keep the rest of the group under the old key.
+      // A version that is too large by now must not keep the rest of the group under the old key.
       console.warn(`A version of a row of ${record.tableName} was not signed again:`, error);
     }
   }

@@ -6,7 +6,7 @@ import type { ServiceCall } from '../../sdk/services/service-call';
 import { errorMessage } from '../../sdk/util/errors';
 import { CloudConnection } from '../net/cloud-connection';
 
-/** One at a time, and in memory only: it ends within minutes, and a new code opens another. */
+/** The session that a mailed code or a passkey has opened. It is kept in memory only: it ends within minutes. */
 let openSession: { userId: string; token: string } | undefined;
 
 /** The registry of the cloud service that this host uses, if it uses one. */

@@ -113,7 +113,7 @@ export class Ceremony {
     return resource;
   }
 
-  /** Also releases what arrives only after the end. */
+  /** Waits for a resource, and holds it until the end. One that arrives only after that is released at once. */
   acquire<Held extends Resource>(opening: Promise<Held>): Promise<Held> {
     return this.wait(opening.then((resource) => this.hold(resource)));
   }

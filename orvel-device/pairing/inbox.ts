@@ -1,6 +1,6 @@
 import { deferred } from '../../sdk/util/deferred';
 
-// More than any ceremony sends: without a bound a stranger could fill our memory.
+// How many messages may wait, which is more than any ceremony sends. A stranger could otherwise fill our memory.
 const MAX_UNREAD = 128;
 
 /** Keeps what arrives until one reader asks for it, and tells of the end only after the last item. */

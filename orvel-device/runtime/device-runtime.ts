@@ -201,7 +201,7 @@ export class DeviceRuntime {
     const { databaseFiles } = this;
     if (!(await databaseFiles.isDamaged('chunks'))) return false;
     const storage = this.#chunkStorage;
-    // Where this fails, as for a file that was cut short, the file is read without its log.
+    // The log is taken in first. Where that fails, as for a file that was cut short, the file is read without it.
     await storage.database.takeInLog().catch(() => {});
     const end = await storage.salvageTo(databaseFiles.clearNewChunks()).catch((error) => {
       // Any other failure is one of the copy, and the old file is still worth more.

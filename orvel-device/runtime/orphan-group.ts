@@ -29,7 +29,7 @@ export async function listOrphanGroup(
   userContext: UserContext,
   groupId: string,
 ): Promise<OwnProfile | undefined> {
-  // Not by `getDataContext`, which would open the group for everybody.
+  // A data context of its own: `getDataContext` would open the group for everybody.
   const group = new DataContext(userContext, groupId);
   try {
     const copy = await GroupKeyCopies(group).get(groupId);

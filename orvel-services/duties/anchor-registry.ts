@@ -22,7 +22,7 @@ const MAX_URL_LENGTH = 2048;
  */
 export function serveAnchorRegistry(service: Service): void {
   const { web, links, registry } = service;
-  // Each is a write that waits for the disk.
+  // A write waits for the disk.
   const limitWrites = rateLimit(120, 'hour');
   // A record remembers only so many keys. Pushing one out to publish it anew must outlast the wait.
   const limitRecoveries = rateLimit(3, 'day');
@@ -41,7 +41,7 @@ export function serveAnchorRegistry(service: Service): void {
     const { userId, entry, signed } = request;
     const changed = () => withKey(registry.inSession(request), entry);
     const { recovery } = changed();
-    // Else whoever took an id first could hand it to its owner unnoticed, and keep a passkey to it.
+    // Whoever took an id first could otherwise hand it to its owner unnoticed, and keep a passkey to it.
     if (!verifyKeyClaim({ signed, userId, recordPublicKey: entry.publicKey })) {
       throw new Refusal('The request is not signed by the new key');
     }

@@ -30,7 +30,7 @@ export function serveRegistration({
   const signingKey = toSigningKey(device.keys);
   const noncesByCaller = new WeakMap<Caller, string>();
   const limitNewAccounts = rateLimit(60, 'hour');
-  // Each costs up to sixteen signatures to check.
+  // A new key costs up to sixteen signatures to check.
   const limitNewKeys = rateLimit(60, 'hour');
 
   links.answer(REGISTRATION_NONCE_CALL, (_, caller) => {

@@ -10,7 +10,7 @@ import { Tally } from '../tally';
 /** From the ticket's issue until the first of its two sockets has gone. */
 interface Relay {
   readonly sockets: Socket[];
-  /** Both have come, and the ticket is used up. */
+  /** Called when both ends have come, and the ticket is used up. */
   begin(): void;
   end(): void;
 }

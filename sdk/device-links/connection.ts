@@ -30,7 +30,7 @@ import { frameKeysForRole, type RoleFrameKeys } from './wire/frame-keys';
 import type { CipherDirection, PeerSocket, Reply } from './wire/peer-socket';
 import { DEFAULT_MAX_CHUNK_SIZE } from './wire/socket-stats';
 
-/** Its arguments are whatever the remote sent: parse them. */
+/** Answers a call of the remote. The arguments are whatever that sent: parse them. */
 export type RemoteCallHandler = (...args: unknown[]) => unknown;
 export type HandshakeStage = 'authenticated' | 'failed';
 
@@ -44,10 +44,10 @@ export class ConnectionTrustError extends Error {
 const CLOCKS_APART = "Remote device's system clock is too far out of sync";
 const CALLS_BEFORE_HANDSHAKE = ['requestDeviceInfo', 'completeHandshake', 'reset', 'close'];
 const NO_DEVICE: DeviceInfo = { userId: '', deviceId: '', publicKey: '', publicBoxKey: '' };
-// Long enough for the answer to "close" to leave, short enough not to wait on a silent peer.
+// How long a closing connection waits for its last answer to leave. A silent peer should not hold it up.
 const CLOSE_GRACE_MS = 100;
 const HANDSHAKE_COMPLETE_DELAY_MS = 10;
-/** More than pings and notices come to while one request waits. */
+/** What counts as a long transfer: more than pings and notices come to while one request waits. */
 const LONG_TRANSFER_BYTES = 64 * 1024;
 /** How often a busy link may put off the end of a call. One that is never answered has to end at last. */
 const MAX_DEADLINE_EXTENSIONS = 9;

@@ -202,7 +202,7 @@ async function findLowestRating(
   return lowest !== undefined && isMember ? higherOf(lowest, TrustLevel.Unknown) : lowest;
 }
 
-/** Then the groups may still go by the key that was lost. */
+/** Whether the key on record came by a recovery. The groups may then still go by the lost one. */
 function hasRecovered({ userId, publicKey }: User, dataContext: DataContext): Promise<boolean> {
   return isRecoveredKey({ dataContext, userId, presentedKey: publicKey });
 }

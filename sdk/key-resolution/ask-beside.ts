@@ -17,16 +17,16 @@ export interface AnchorQuestion {
   ask(): Promise<AnchorListVerdict>;
 }
 
-/** Anybody can make up people, each with anchors that take ten seconds to fail. */
+/** How many questions are asked at once. Anybody can make up people, each with anchors that take ten seconds to fail. */
 const ASKED_AT_ONCE = 20;
 const MAX_LINES = 1000;
-/** Nor is there an end to the keys that can be made up for one person. */
+/** How many questions about one person may wait: there is no end to the keys that can be made up. */
 const MAX_IN_LINE = 20;
 
-/** Time enough to read a long log again, in which the profile stands that was asked about. */
+/** How long an answer is kept. Meanwhile, the long log can be read again in which the profile stands. */
 const KEPT_MS = 5 * 60_000;
 
-/** Told when the anchors have confirmed what somebody could not wait for. It has to be judged again. */
+/** Tells that anchors have confirmed something for which a pull could not wait. It has to be judged again. */
 export const anchorsConfirmed = new Listeners(
   'Could not judge anew what the anchors have confirmed',
 );

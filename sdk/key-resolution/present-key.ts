@@ -13,13 +13,13 @@ interface Question {
   whenAnswered: Promise<void>;
 }
 
-/** Each costs a round of the anchors, and a person's own anchor could list hundreds. */
+/** How many listed keys are tried. Each costs a round of the anchors, and a person's own anchor could list hundreds. */
 const MAX_LISTED_KEYS = 4;
 
 const MAX_PEOPLE = 1000;
 const questionsByPerson = new BoundedMap<string, Question>(MAX_PEOPLE);
 
-/** A link can let in hundreds of made-up people, each with anchors that take ten seconds to fail. */
+/** Asks 20 at once: a link can let in hundreds of made-up people, each with anchors that take ten seconds to fail. */
 const places = new LimitedQueue(20);
 const turnsByPerson = new Map<string, Promise<void>>();
 

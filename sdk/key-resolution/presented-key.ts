@@ -140,7 +140,7 @@ async function anchorVerdict(
   { userId, presentedKey, outcomes, isOurs }: PresentedKey,
   record: User,
 ): Promise<AnchorKeyVerdict> {
-  // Its owner may have replaced it since it was stolen, and an anchor may have been put back from a backup.
+  // An earlier key of the same user never comes back: it may have been stolen, and an anchor put back from a backup.
   if (keySucceeds(record, presentedKey)) return NEVER_AGAIN;
   const verdict = resolvePresentedKey({
     userId,

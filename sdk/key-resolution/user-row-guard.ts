@@ -87,7 +87,7 @@ async function resolveKeyChange(
     topic: [userContext.eventNamePrefix, base, publicKey, publicBoxKey],
     line: keySucceeds(incoming, base.publicKey) ? userId : `${userId} without a hand-over`,
     async ask() {
-      // Now or never: once the new key is on our own row, no handshake finds anything changed.
+      // Our own key was replaced elsewhere. Once the new one is on our row, no handshake finds anything changed.
       if (userId === userContext.userId) {
         await detectIdentityRotatedAway(base, incoming, userContext);
       }

@@ -28,7 +28,7 @@ export interface SignallerVisitor {
   readonly mayCreateRoom: boolean;
   emit(event: string, signal?: PairingSignal): void;
   onSeated?(): void;
-  /** Its room is gone, and it has no reason to stay. */
+  /** Called when the device's room is gone, and it has no reason to stay. */
   onDismissed?(): void;
 }
 

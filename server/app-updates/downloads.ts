@@ -52,7 +52,7 @@ export class Downloads {
     return this.#checkInFlight !== undefined;
   }
 
-  /** Not while a download or a staging runs: a check may replace the metadata that those use. */
+  /** Looks for a new version, unless a download or a staging runs: a check may replace the metadata that those use. */
   async check(): Promise<void> {
     if (this.#state.isDownloading || this.#downloadTask || this.#macStageRequested) return;
     const answered = this.#checkWaiters.wait(CHECK_TIMEOUT_MS).catch(() => {});

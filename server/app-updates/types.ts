@@ -5,7 +5,7 @@ export interface UpdateClientEvents {
   found: [version: string];
   nothingNewer: [feedVersion: string];
   progress: [percent: number];
-  /** Told before the download's call ends. */
+  /** Comes before the download's call ends. */
   downloaded: [download: Download];
   appImageRenamed: [path: string];
   error: [error: unknown];

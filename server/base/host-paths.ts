@@ -21,7 +21,7 @@ function closeToOthers(folder: string): void {
   try {
     chmodSync(folder, 0o700);
   } catch (error) {
-    // Some disks know no owners.
+    // The folder may lie on a disk that knows no owners.
     console.warn(`Other accounts of this machine may reach ${folder}:`, errorMessage(error));
   }
 }

@@ -44,7 +44,7 @@ export class DBServer implements TransactionalDatabase {
   #connections: Connections | undefined;
   /** Another thread or process, which holds the write lock until this settles. */
   #otherWriter: Promise<unknown> | undefined;
-  /** One at a time: each has a process. */
+  /** Reads that take too long for the host. They run one at a time, as each has a process. */
   readonly #longReads = new KeyedQueue();
   #latestLongReadAt = Number.NEGATIVE_INFINITY;
   #writeCount = 0;

@@ -12,7 +12,7 @@ export type SqliteConnection = Database.Database;
 /** 32 random bytes in base64url, as the credential store makes them. */
 const GENERATED_KEY = /^[\w-]{43}$/;
 
-/** Each page is sealed by itself, so fewer and larger ones make a catch-up faster. */
+/** The size of a page. Each is sealed by itself, so fewer and larger ones make a catch-up faster. */
 const PAGE_BYTES = 16 * 1024;
 const PAGES_BETWEEN_CHECKPOINTS = 500;
 

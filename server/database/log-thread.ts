@@ -39,7 +39,7 @@ const LONGEST_STOP_MS = 30_000;
 
 let thread: Worker | undefined;
 let idleTimer: ReturnType<typeof setTimeout> | undefined;
-/** One for each checkpoint that the thread has yet to answer, oldest first. */
+/** What to call for each checkpoint that the thread has yet to answer, oldest first. */
 const onAnswers: (() => void)[] = [];
 
 /**

@@ -19,7 +19,7 @@ import { ListenerGuard } from '../connections/listener-guard';
 import { getLanIPv4Addresses } from '../connections/local-addresses';
 
 const DEFAULT_PORT = 3334;
-// Time for the last signals to leave: they tell the source why the ceremony has ended.
+// How long the signaller stays on for its last signals: they tell the source why the ceremony has ended.
 const LINGER_MS = 1000;
 
 function getPairingPort(): number {

@@ -47,7 +47,7 @@ export function createExitPath() {
     process.on('SIGINT', () => exitOnSignal('SIGINT (Ctrl+C)'));
     process.on('SIGTERM', () => exitOnSignal('SIGTERM'));
     process.on('SIGHUP', () => exitOnSignal('SIGHUP')); // the terminal has been closed
-    // Left to Node, it opens a port through which any program of this machine can run code in here.
+    // Node's own answer to this signal is a port through which any program of this machine can run code in here.
     process.on('SIGUSR1', () => {});
   }
 

@@ -35,7 +35,7 @@ export function provideIdentity(controller: DevicePairingController): void {
 /** Fails with whatever keeps a stored account from running, since its askers would wait for it for ever. */
 async function getUserId(): Promise<string | undefined> {
   const userId = await credentialStore.getUserId();
-  // Also another try, after a start that found the keychain locked or a store unreadable.
+  // `doInit` tries again after a start that found the keychain locked or a store unreadable.
   if (userId) await Promise.race([getUserContext(), doInit()]);
   return userId;
 }

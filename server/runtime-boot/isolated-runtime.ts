@@ -10,7 +10,7 @@ export function registerDesktopIsolatedPackageRuntime(): void {
   const factory = createIsolatedPackageRuntimeFactory({
     workerScriptPath: join(dirname(getDesktop().app.paths.page), WORKER_SCRIPT_NAME),
     privilegedEnv: {
-      // Asked for late, so that a start without privileged packages runs no login shell.
+      // A getter, so that a start without privileged packages runs no login shell.
       get PATH() {
         return getLoginShellPath();
       },

@@ -150,7 +150,7 @@ export async function noteFellowMember(personal: DataContext, user: User): Promi
   await dropGreeting(personal, user);
   const users = Users(personal);
   const known = await users.save({ ...user }, AS_UNKNOWN);
-  // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
+  // An unsigned profile could lose to an impostor's row that another of our devices noted earlier.
   const isPlaceholder = !known.signature && sameUserIdentity(known, user);
   if (isPlaceholder && user.signature) await users.save({ ...user }, UNASKED);
 }

@@ -48,7 +48,7 @@ export type ChannelReport =
 export type SidecarReport =
   | (ChannelReport & { id: number })
   | { type: 'ready' }
-  /** Again whenever the certificate has been renewed. */
+  /** Sent again whenever the certificate has been renewed. */
   | { type: 'listening'; certificateHashes: string[] }
   | { type: 'not-listening'; reason: string }
   | { type: 'accepted'; id: number; clientId: string; address: string };

@@ -77,7 +77,7 @@ export class BinaryPeerSocket implements PeerSocket {
   readonly #pendingCallsById = new Map<string, PendingCall>();
   readonly #handlersByStreamId = new Map<string, (bytes: Uint8Array) => void>();
   readonly #closeListeners = new Listeners('Error in a socket close listener:');
-  /** Not decoded yet: by the time they are answered, it is known who sent them. */
+  /** Calls that came too early. They are decoded once it is known who sent them. */
   #heldCalls: Uint8Array[] | undefined;
   #getSender = (): PayloadSender => 'self';
   #allowance: { bytes: number; messages: number } = { ...STRANGER_ALLOWANCE };

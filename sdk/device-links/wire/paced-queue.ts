@@ -15,14 +15,14 @@ const LONGEST_PAUSE_MS = 100;
 const LITTLE_AHEAD_MS = 1000;
 /** About as many as ever take turns at once, by their weight. */
 const CROWD = 40;
-/** Far more than an honest peer can have on its way: it waits for its answers. */
+/** What is held of one person at most: far more than an honest peer, which waits for its answers, can have on its way. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 /** The same for all people together, with the messages whose ends have yet to come: room for some of the longest. */
 const MAX_HELD_BYTES = 512 * 1024 * 1024;
 /** Free for each link, since a newcomer may have the same address as somebody who sends too much. */
 const FREE_BYTES = 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
-/** More than a user has fellow members. */
+/** How many accounts are remembered: more than a user has fellow members. */
 const MAX_ACCOUNTS = 1000;
 
 /** Whose time and room a link takes. */

@@ -1,6 +1,6 @@
 import type { BinaryPeerTransport, TransportProfile } from '../transport';
 
-// Not every transport reports "drain".
+// How often the buffer is looked at: not every transport reports "drain".
 const POLL_MS = 5;
 
 /** How long a small message may wait behind what lies in the transport's buffer. */

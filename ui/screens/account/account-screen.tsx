@@ -38,7 +38,7 @@ export function AccountScreen() {
         <Muted>Your public identity and account-level services</Muted>
       </header>
       {(registration.error || registration.success) && (
-        // The button is at the far end of the screen, so its outcome stays in view.
+        // The button of the registration is at the far end of the screen.
         <div className="sticky-top">
           <Outcome action={registration} onClose={registration.clear} />
         </div>
@@ -48,7 +48,7 @@ export function AccountScreen() {
       <KeyRecoveryCard />
       <SigningKeyCard />
       {!rotatedAway && (
-        // These cards sign with the current key, which a device with a replaced key does not hold.
+        // These cards sign with the current key, which this device must hold.
         <>
           <RecoveryEmailCard />
           <AnchorsCard />

@@ -16,7 +16,7 @@ export function AnchorsCard() {
   const publish =
     (change: (onRecord: AnchorRef[]) => AnchorRef[]): CardWork =>
     async (tools) => {
-      // The list on show may lack an anchor that binding an email has added since.
+      // The list is read anew: binding an email may have added an anchor since, which would be dropped.
       const current = await tools.getKeyInfo().catch(() => undefined);
       const onRecord = current?.anchors?.onRecord ?? shown;
       setPublished((await tools.setAnchors({ anchors: change(onRecord) })).anchors);

@@ -31,7 +31,7 @@ export async function isSomebodySignedIn(): Promise<boolean> {
 }
 
 async function signIn(credentials: Credentials): Promise<void> {
-  // Then the reload shows their account, which the host would not replace.
+  // If somebody is signed in already, the reload shows their account, which the host would not replace.
   if (!(await isSomebodySignedIn())) await identityContract.tools.signIn(credentials);
   window.location.reload();
 }
