@@ -26,6 +26,7 @@ import {
   ICE_SERVERS_CALL,
   LATEST_VERSION_CALL,
   nothingSchema,
+  OWN_DEVICES_CALL,
   REGISTER_CALL,
   REGISTRATION_NONCE_CALL,
   registrationStatement,
@@ -224,6 +225,18 @@ test('a signal reaches only the holder of the key, and a flood does not cut that
   const flood = await Promise.allSettled(Array.from({ length: 300 }, () => send()));
   assert.equal(flood.filter(({ status }) => status === 'fulfilled').length, 119);
   assert.ok(recipient.connection.verified);
+});
+
+test("only the holder of a user's key is told of the user's other devices", async (t) => {
+  const service = await startTestService(t);
+  const desktop = new Device();
+  const { userId, keys } = desktop;
+  const [laptop, squatter] = [new Device(userId, newid(), keys), new Device(userId)];
+  await connectToService(t, service, desktop);
+  const askAs = async (device: Device) =>
+    (await connectToService(t, service, device)).call(OWN_DEVICES_CALL, undefined);
+  assert.deepEqual(await askAs(laptop), [desktop.deviceId]);
+  assert.deepEqual(await askAs(squatter), []);
 });
 
 test('a stranger is bounded in sockets, frames and unpacked bytes', async (t) => {

@@ -67,9 +67,8 @@ export class NetworkManager {
       connections.onResume(() => this.#tryEveryoneAgain()),
       connections.cloudServer.onConnected((cloud) => {
         this.#tryEveryoneAgain();
-        this.#meetOwnDevices(cloud).catch((error) =>
-          console.warn(`Could not ask for the user's other devices: ${errorMessage(error)}`),
-        );
+        // A link that is lost meanwhile is followed by another, which asks again.
+        this.#meetOwnDevices(cloud).catch(() => {});
       }),
     );
     void this.review();
