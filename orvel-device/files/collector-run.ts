@@ -20,7 +20,7 @@ const DAY_MS = 86_400_000;
  * other file lists. Writes go on meanwhile, and whatever they touch is spared.
  */
 export class Collection {
-  /** Something has expired that others may use by now, in a store that they have yet to tell of. */
+  /** Whether something has expired that stays until its store was read from another device. */
   isWaitingForOthers = false;
   readonly #context: FileContext;
   readonly #result: FileCollectionResult;
@@ -52,7 +52,8 @@ export class Collection {
     // A store that cannot be read may list any chunk, so then nothing is freed.
     let stateOnFailure: FileCollectionResult['state'] = 'skipped';
     try {
-      const { sources } = this.#context;
+      const { sources, disuse } = this.#context;
+      if (!this.#result.dryRun) await disuse.leaveOutAbsence(this.#result.startedAt);
       const idsInOwnSettings = await fileIdsInSettings(sources.userContext);
       for (const storeId of localStoreIds(sources)) await this.#survey(storeId, idsInOwnSettings);
       stateOnFailure = 'stopped';
@@ -80,23 +81,25 @@ export class Collection {
   }
 
   async #survey(storeId: string, idsInOwnSettings: readonly string[]): Promise<void> {
-    const { sources, disuse, hasHeard, signal } = this.#context;
+    const { sources, disuse, wereRead, signal } = this.#context;
     signal.throwIfAborted();
-    // Others may use by now what is unused here.
-    const isHeard = await hasHeard([storeId], DAY_MS);
-    const store = await openLocalStore(sources, storeId);
     const now = this.#result.startedAt;
+    // Others may use by now what is unused here. Where none of them comes, contents stay for twice the time.
+    const wasRead = await wereRead([storeId], now - DAY_MS);
+    const freedIfExpiredBy = wasRead ? now : now - fileCollectionDelays().retentionMs;
+    const store = await openLocalStore(sources, storeId);
     const options = { disuse, now, startsRetention: true, idsInOwnSettings };
     const { pages, problems } = await surveyStore(store, options);
     this.#result.problems.push(...problems);
     for await (const page of pages) {
       signal.throwIfAborted();
-      for (const { file, state } of page) {
+      for (const { file, state, expiresAt = now } of page) {
         const key = keyOf(storeId, file.fileId);
         const isExpired = state === 'expired' && !this.#sparedKeys.has(key);
-        if (isExpired && isHeard) this.#expiredByKey.set(key, { store, file });
+        const isDue = expiresAt <= freedIfExpiredBy;
+        if (isExpired && isDue) this.#expiredByKey.set(key, { store, file });
         else this.#keepChunks(file.chunkHashes);
-        this.isWaitingForOthers ||= isExpired && !isHeard;
+        this.isWaitingForOthers ||= isExpired && !isDue;
       }
       this.#result.files += page.length;
       if (!this.#result.dryRun) await this.#noteDisuse(storeId, page);

@@ -62,8 +62,14 @@ async function openDevice(t: TestContext, options: Partial<FileServiceOptions> =
         { name: `${newid()}-package.bundle.js`, mimeType: 'application/javascript', keep: false },
         text,
       ),
-    collectAfter(days: number, dryRun = false) {
-      now += days * DAY_MS;
+    /** Collects every six days until then: a longer absence would not count. */
+    async collectAfter(days: number, dryRun = false) {
+      const end = now + days * DAY_MS;
+      while (end - now > 6 * DAY_MS) {
+        now += 6 * DAY_MS;
+        await service.collect();
+      }
+      now = end;
       return service.collect({ dryRun });
     },
     holds: (...files: FileRow[]) =>
@@ -370,17 +376,14 @@ test('months in which the device was off, or a clock far ahead for an hour, cost
 });
 
 test('what others may use by now, or keep for an app that has gone, is not deleted for them', async (t) => {
-  let isHeard = false;
-  const hasHeard = async () => isHeard;
-  const { person, personal, service, save, saveBundle, collectAfter, holds } = await openDevice(t, {
-    hasHeard,
-  });
-  const nextRunAt = async () => (await service.getStatus()).collection.nextRunAt ?? 0;
-  const [file, early, bundle] = [
-    await save('file'),
-    await saveBundle('early'),
-    await saveBundle('own'),
-  ];
+  let wasRead = false;
+  const wereRead = async () => wasRead;
+  const device = await openDevice(t, { wereRead });
+  const { person, personal, save, saveBundle, collectAfter, holds } = device;
+  const file = await save('file');
+  await collectAfter(0);
+  await collectAfter(20);
+  const [early, bundle] = [await saveBundle('early'), await saveBundle('own')];
   const store = await openTrackedStore(personal);
   // As on a device that is new to the store: the row is older than all that has been read here.
   const [{ first } = { first: 0 }] = await store.db.all<{ first: number }>(
@@ -392,15 +395,20 @@ test('what others may use by now, or keep for an app that has gone, is not delet
       `UPDATE ChangeTrackingV2 SET createdAt = ${first - 1} WHERE recordId = '${early.fileId}'`,
     );
   await collectAfter(0);
-  assert.equal((await collectAfter(40)).expiredFiles, 0);
+  assert.equal((await collectAfter(20)).expiredFiles, 0);
   assert.deepEqual(await holds(file, early, bundle), [true, true, true]);
-  isHeard = true;
-  const missedRunAt = await nextRunAt();
-  service.noteHeard();
-  assert.ok((await nextRunAt()) > missedRunAt); // soon, and not after a day that this device may not run for
+  wasRead = true;
   assert.equal((await collectAfter(0)).rowsDeleted, 1);
   assert.deepEqual(await holds(file, early, bundle), [false, false, false]);
   assert.ok(await Files(personal).get(early.fileId));
+
+  wasRead = false;
+  const late = await save('late');
+  await collectAfter(0);
+  await collectAfter(66);
+  assert.deepEqual(await holds(late), [true]);
+  await collectAfter(2);
+  assert.deepEqual(await holds(late), [false], 'nobody has come for another month');
 });
 
 test('the collector runs by itself, and stops when it is disposed', async (t) => {

@@ -12,6 +12,8 @@ import { localStoreIds } from './local-stores';
 /** Long enough for packages to load, whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
 const RUN_INTERVAL_MS = 24 * 60 * 60_000;
+/** Shorter than a day, or a device that is always the first to start would never free anything. */
+const WAIT_FOR_OTHERS_MS = 60 * 60_000;
 
 /** Collects once a day, and in between starts a file's retention anew whenever it is used. */
 export class FileCollector {
@@ -21,7 +23,6 @@ export class FileCollector {
   #lastRun: FileCollectionResult | undefined;
   #nextRunAt: number | undefined;
   #timer: NodeJS.Timeout | undefined;
-  #isWaitingForOthers = false;
 
   constructor(context: FileContext) {
     this.#context = context;
@@ -50,19 +51,10 @@ export class FileCollector {
     if (this.#current) return collection.skip('a collection is already running');
     this.#current = { collection, result: collection.run() };
     this.#lastRun = await this.#current.result;
-    this.#isWaitingForOthers = collection.isWaitingForOthers;
     this.#current = undefined;
+    const isWaiting = collection.isWaitingForOthers && !this.#context.signal.aborted;
+    if (isWaiting) this.#schedule(WAIT_FOR_OTHERS_MS);
     return this.#lastRun;
-  }
-
-  /**
-   * Runs a collection that had to wait until another device was read. Otherwise a device that always starts first
-   * would never free anything.
-   */
-  noteHeard(): void {
-    if (!this.#isWaitingForOthers || this.#nextRunAt === undefined) return;
-    this.#isWaitingForOthers = false;
-    this.#schedule(FIRST_RUN_DELAY_MS);
   }
 
   status(): FileCollectorStatus {
@@ -85,14 +77,10 @@ export class FileCollector {
   }
 
   async #runScheduled(): Promise<void> {
-    const { disuse, signal, storage } = this.#context;
     this.#schedule(RUN_INTERVAL_MS);
-    try {
-      await disuse.leaveOutAbsence(storage.now());
-      const { state, reason } = await this.collect();
-      if (reason && !signal.aborted) console.warn(`File collection ${state}: ${reason}`);
-    } catch (error) {
-      if (!signal.aborted) console.error('Could not collect unused files:', error);
+    const { state, reason } = await this.collect();
+    if (reason && !this.#context.signal.aborted) {
+      console.warn(`File collection ${state}: ${reason}`);
     }
   }
 }

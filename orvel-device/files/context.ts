@@ -1,4 +1,4 @@
-import type { HeardStores } from '../mesh/heard-stores';
+import type { StoreReads } from '../mesh/store-reads';
 import type { HostChunkStorage } from './host-chunk-storage';
 import type { StoreSources } from './local-stores';
 import type { DisuseLog } from './unused-files';
@@ -8,7 +8,7 @@ export interface FileContext {
   readonly sources: StoreSources;
   readonly storage: HostChunkStorage;
   readonly disuse: DisuseLog;
-  readonly hasHeard: HeardStores['has'];
+  readonly wereRead: StoreReads['wereRead'];
   /** Aborted when the runtime is disposed. */
   readonly signal: AbortSignal;
 }

@@ -11,7 +11,7 @@ import {
   setChunkStore,
 } from '../../sdk/data/files/chunk-registry';
 import { errorMessage } from '../../sdk/util/errors';
-import type { HeardStores } from '../mesh/heard-stores';
+import type { StoreReads } from '../mesh/store-reads';
 import {
   ChunkExchange,
   type ChunkLink,
@@ -31,7 +31,7 @@ import { DisuseLog } from './unused-files';
 
 export interface FileServiceOptions extends StoreSources {
   readonly storage: HostChunkStorage;
-  readonly hasHeard: HeardStores['has'];
+  readonly wereRead: StoreReads['wereRead'];
   readonly storeIdsReadableBy: ReadableStores;
   /** Without it, only connected devices are asked for chunks. */
   readonly dialSharers?: SharerDialler;
@@ -50,10 +50,10 @@ export class FileService {
   #disposal: Promise<void> | undefined;
 
   constructor(options: FileServiceOptions) {
-    const { storage, hasHeard, storeIdsReadableBy, dialSharers } = options;
+    const { storage, wereRead, storeIdsReadableBy, dialSharers } = options;
     storage.owners.setSources(options);
     const disuse = new DisuseLog(storage.database);
-    this.#context = { sources: options, storage, disuse, hasHeard, signal: this.#abort.signal };
+    this.#context = { sources: options, storage, disuse, wereRead, signal: this.#abort.signal };
     this.#index = new ChunkIndex(options);
     this.#exchange = new ChunkExchange(storage, this.#index, storeIdsReadableBy, dialSharers);
     this.#collector = new FileCollector(this.#context);
@@ -73,11 +73,6 @@ export class FileService {
 
   collect(options?: { dryRun?: boolean }): Promise<FileCollectionResult> {
     return this.#collector.collect(options);
-  }
-
-  /** Another device has told what it uses, for which the collector may have waited. */
-  noteHeard(): void {
-    this.#collector.noteHeard();
   }
 
   listFiles(dataContextId: string, options?: FileListingOptions): Promise<FileListing> {

@@ -8,7 +8,7 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { INVITE_NAME_MAX_LENGTH, type InviteIdentity } from '../../sdk/invites/shapes';
 import { cutText } from '../../sdk/util/text';
 import { keyThatOpens } from '../identity/retired-key';
-import type { HeardStores } from '../mesh/heard-stores';
+import type { StoreReads } from '../mesh/store-reads';
 import type { Network } from '../net/managers';
 import type { InviteRows } from './invite-rows';
 
@@ -17,7 +17,7 @@ export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;
   readonly network: Network;
-  readonly heard: Pick<HeardStores, 'has'>;
+  readonly reads: Pick<StoreReads, 'wereRead'>;
   readonly rows: InviteRows;
 }
 

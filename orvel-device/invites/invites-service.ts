@@ -14,7 +14,7 @@ import { Throttle } from '../../sdk/util/throttle';
 import { unrefTimer } from '../../sdk/util/timers';
 import { LetterForOtherDevice, type Mailbox } from '../cloud-client/mailbox';
 import { answerInTurn } from '../mesh/answer-in-turn';
-import type { HeardStores } from '../mesh/heard-stores';
+import type { StoreReads } from '../mesh/store-reads';
 import type { DeviceLink } from '../net/device-link';
 import type { Network } from '../net/managers';
 import { assertKeyOnRecord } from './contacts';
@@ -32,7 +32,6 @@ const RENEWAL_INTERVAL_MS = 1000;
 
 export class InvitesService {
   readonly context: InviteContext;
-  readonly #heard: HeardStores;
   readonly #mailbox: Mailbox;
   readonly #courier: Courier;
   readonly #outbox: Outbox;
@@ -40,14 +39,13 @@ export class InvitesService {
   #isDisposed = false;
 
   constructor(
-    { connectionManager, networkManager, heard }: Network & { readonly heard: HeardStores },
+    { connectionManager, networkManager, reads }: Network & { readonly reads: StoreReads },
     mailbox: Mailbox,
   ) {
     const { userContext, localDevice } = connectionManager;
     const network = { connectionManager, networkManager };
     const rows = new InviteRows(userContext);
-    this.context = { userContext, localDevice, network, heard, rows };
-    this.#heard = heard;
+    this.context = { userContext, localDevice, network, reads, rows };
     this.#mailbox = mailbox;
     this.#courier = new Courier(network, mailbox);
     this.#outbox = new Outbox(rows, this.#courier);
@@ -68,7 +66,6 @@ export class InvitesService {
       () => renewals.dispose(),
       network.connectionManager.directory.onChanged(() => renewals.request()),
       this.#followRecoveries(),
-      this.#heard.onHeard(() => this.#keepUp()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
       // They may have put off an answer until they had heard who is in a group.
       network.connectionManager.onSharingChanged(({ device }) => {
@@ -123,7 +120,7 @@ export class InvitesService {
     if (this.#isDisposed) return false;
     const received = await openMessage(this.context, envelope).catch(logRefusal);
     // It may be sealed for an earlier key, of which this device has yet to hear.
-    if (!received) return this.#heard.has([this.context.userContext.userId]);
+    if (!received) return this.context.reads.wereRead([this.context.userContext.userId]);
     const { sender } = received;
     try {
       // Their anchors may yet confirm a new key, or the user may delete a false record.

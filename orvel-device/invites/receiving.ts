@@ -478,7 +478,7 @@ async function takeAcceptance(
   row: Invite,
   { byDeviceId }: InviteAccepted,
 ): Promise<Outcome> {
-  const { heard, localDevice, userContext, rows } = context;
+  const { localDevice, reads, userContext, rows } = context;
   const { status, groupId, counterpart } = row;
   const accept = () => rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, ASKED);
   if (row.type === 'contact' && isUnanswered(row)) await accept();
@@ -492,7 +492,7 @@ async function takeAcceptance(
   }
   if (status === 'pending') {
     // A new device has the invite before it has the group.
-    if (!(await heard.has([userContext.userId, groupId]))) return DEFERRED;
+    if (!(await reads.wereRead([userContext.userId, groupId]))) return DEFERRED;
     // Others may have kept them, of which whoever has left the group or put it away hears nothing.
     if (!(await roleOf(userContext, groupId, localDevice))) {
       await accept();

@@ -573,8 +573,8 @@ test('a former Admin is asked for no second approval of somebody who was removed
 
 test('whoever has said yes but not come stays when another invite runs out a month later', async (t) => {
   const ann = await openPerson('Ann');
-  let isHeard = true;
-  const context = inviteContextOf(ann, { has: async () => isHeard });
+  let wasRead = true;
+  const context = inviteContextOf(ann, { wereRead: async () => wasRead });
   const group = await foundGroup(ann);
   const bob = newIdentity('Bob');
   await Users(ann.personal).save({ ...bob.user });
@@ -591,9 +591,9 @@ test('whoever has said yes but not come stays when another invite runs out a mon
   const { inviteId: _first, status: _accepted, ...terms } = accepted;
   await context.rows.add({ ...terms, nonce, inviteId: inviteIdOf.issued(nonce) });
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 31 * 86_400_000 });
-  for (isHeard of [false, true]) {
+  for (wasRead of [false, true]) {
     await tidyInvites(context);
-    const status = isHeard ? 'expired' : 'pending'; // for they may have answered another device
+    const status = wasRead ? 'expired' : 'pending'; // for they may have answered another device
     assert.equal((await context.rows.get(inviteIdOf.issued(nonce)))?.status, status);
   }
   assert.equal(await GroupMembers(group).roleOf(bob.userId), about.role);

@@ -62,14 +62,14 @@ async function isInByIt(
 
 /** With a note that tells why, before its time. */
 async function expire(context: InviteContext, inviteId: string, note?: string): Promise<void> {
-  const { heard, rows, userContext } = context;
+  const { reads, rows, userContext } = context;
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !(note || isOverdue(row))) return;
   const { counterpart, expiresAt, groupId = '' } = row;
   const isGiven = isDirectByUser(row) && counterpart && (await findOwnGroup(userContext, groupId));
   // They may have accepted, and another of the user's devices may know of it, or the group.
-  const isHeard = () => heard.has([userContext.userId, groupId], Date.now() - +expiresAt);
-  if (isGiven && !note && !(await isHeard())) return;
+  const wereRead = () => reads.wereRead([userContext.userId, groupId], expiresAt.getTime());
+  if (isGiven && !note && !(await wereRead())) return;
   try {
     if (isGiven && !(await isInByIt(context, row))) await takeBack(context, row);
   } finally {

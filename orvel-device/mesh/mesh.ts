@@ -4,17 +4,17 @@ import type { DeviceLink } from '../net/device-link';
 import type { Network } from '../net/managers';
 import { SyncEngine } from '../sync/sync-engine';
 import type { SyncRules } from '../sync/types';
-import { HeardStores } from './heard-stores';
 import { noteLastSeen } from './last-seen';
 import { type LinkServices, ServedLink } from './served-link';
 import { StoreElections } from './store-elections';
+import { StoreReads } from './store-reads';
 import { readSystemLoad } from './system-load';
 
 /** Puts the connection manager's links to work, each from its opening to its close. */
 export class Mesh {
   readonly syncEngine: SyncEngine;
   readonly elections: StoreElections;
-  readonly heard: HeardStores;
+  readonly reads: StoreReads;
   readonly #services: LinkServices;
   readonly #servedByLink = new Map<DeviceLink, ServedLink>();
   readonly #stops: (() => void)[];
@@ -46,7 +46,7 @@ export class Mesh {
     });
     this.elections = elections;
     this.syncEngine = syncEngine;
-    this.heard = new HeardStores({ connections: manager, syncEngine });
+    this.reads = new StoreReads({ connections: manager, syncEngine });
     const onPeerStores = manager.setPeerStores.bind(manager);
     this.#services = { userContext, syncEngine, files, elections, onPeerStores };
     this.#stops = [
@@ -65,7 +65,8 @@ export class Mesh {
     for (const stop of this.#stops.splice(0)) stop();
     for (const link of this.#servedByLink.keys()) this.#release(link);
     this.elections.dispose();
-    await Promise.all([...this.#partings, this.heard.dispose()]);
+    this.reads.dispose();
+    await Promise.all(this.#partings);
     await this.syncEngine.dispose();
   }
 

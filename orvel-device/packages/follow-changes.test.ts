@@ -11,6 +11,7 @@ import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/ve
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
+import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
@@ -172,25 +173,27 @@ test('a release that goes while its group is being read comes back only if the g
   const { packageVersionId } = version;
   const other = await storeVersion(group, packageId, { version: '0.9.0' });
   await openGroupStore(person, group.dataContextId);
-  let isHeard = false;
-  const heard = new Listeners<[string]>('Failed:');
+  let wasRead = false;
+  const read = new Listeners<[string]>('Failed:');
   followPackageChanges(person.userContext, {
     ...NO_LINKS,
-    heard: { has: async () => isHeard, onHeard: heard.add.bind(heard) },
+    reads: { wereRead: async () => wasRead, onAwaitedRead: read.add.bind(read) },
   });
 
   const versions = PackageVersions(group);
   const followed = () => inPackageTurn(group, packageId, async () => {});
   for (const selected of [version, other]) {
-    isHeard = false;
+    wasRead = false;
     await versions.delete(packageVersionId);
     await followed();
     assert.equal(await versions.get(packageVersionId), undefined);
     const activePackageVersionId = selected.packageVersionId;
     await Packages(group).signAndSave({ ...row, activePackageVersionId });
     await followed();
-    isHeard = true;
-    heard.notify(group.dataContextId);
+    wasRead = true;
+    read.notify(group.dataContextId);
+    await Packages(group).list(); // as is done there before
+    await nextTurn();
     await followed();
     const isBack = (await versions.get(packageVersionId)) !== undefined;
     assert.equal(isBack, selected === version);

@@ -32,7 +32,7 @@ import {
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import { Throttle } from '../../sdk/util/throttle';
-import type { HeardStores } from '../mesh/heard-stores';
+import type { StoreReads } from '../mesh/store-reads';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
@@ -53,7 +53,7 @@ export interface PackageNetwork {
     ConnectionManager,
     'getLinks' | 'onLinkOpened' | 'onSharingChanged'
   >;
-  readonly heard: Pick<HeardStores, 'has' | 'onHeard'>;
+  readonly reads: Pick<StoreReads, 'wereRead' | 'onAwaitedRead'>;
 }
 
 /**
@@ -62,13 +62,11 @@ export interface PackageNetwork {
  */
 export function followPackageChanges(
   userContext: UserContext,
-  { connectionManager: connections, heard }: PackageNetwork,
+  { connectionManager: connections, reads }: PackageNetwork,
 ): void {
   const personal = userContext.userDataContext;
   /** One synchronisation brings many rows of a package, and one look at them all is enough. */
   const waitingKeys = new Set<string>();
-  /** Until their store is heard: the rest of it may tell that the group runs another release by now. */
-  const unsettled = new Map<string, { dataContextId: string; packageId: string }>();
 
   const contextOf = (dataContextId: string) =>
     packageDataContexts(userContext).find((context) => context.dataContextId === dataContextId);
@@ -81,9 +79,8 @@ export function followPackageChanges(
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
       await approveRenamedPackage(dataContext, packageId);
-      unsettled.set(key, { dataContextId, packageId }); // first, or the news could slip by
-      if (await heard.has([dataContextId])) {
-        unsettled.delete(key);
+      // What else comes with a delete may tell that the group runs another release by now.
+      if (await reads.wereRead([dataContextId])) {
         await restoreSelectedRelease(dataContext, packageId);
       }
       await restoreNamedBundles(dataContext, packageId);
@@ -126,25 +123,26 @@ export function followPackageChanges(
     userContext.subscribeToDataChangedAcrossAllGroups(tableName, () => memberships.request());
   }
 
+  async function followAll(dataContext: DataContext): Promise<void> {
+    const rows = await Packages(dataContext)
+      .list()
+      .catch(() => []); // a damaged store says so elsewhere
+    for (const { packageId } of rows) follow(dataContext.dataContextId, packageId);
+  }
+
   /** A group that the user has restored has its packages already, and no change tells of them. */
   const knownContexts = new WeakSet(packageDataContexts(userContext));
   userContext.groupIds.subscribe(async () => {
     for (const dataContext of packageDataContexts(userContext)) {
       if (knownContexts.has(dataContext)) continue;
       knownContexts.add(dataContext);
-      const rows = await Packages(dataContext)
-        .list()
-        .catch(() => []); // a damaged store says so elsewhere
-      for (const { packageId } of rows) follow(dataContext.dataContextId, packageId);
+      await followAll(dataContext);
     }
   });
 
-  heard.onHeard((storeId) => {
-    for (const [key, { dataContextId, packageId }] of unsettled) {
-      if (dataContextId !== storeId) continue;
-      unsettled.delete(key);
-      follow(dataContextId, packageId);
-    }
+  reads.onAwaitedRead((storeId) => {
+    const dataContext = contextOf(storeId);
+    if (dataContext) void followAll(dataContext);
   });
   connections.onLinkOpened(fetchMissingFiles);
   connections.onSharingChanged(fetchMissingFiles);

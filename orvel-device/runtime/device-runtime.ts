@@ -15,8 +15,8 @@ import { announceKeyNews } from '../identity/key-news';
 import { InvitesService } from '../invites/invites-service';
 import { announceMembershipNews } from '../invites/membership-news';
 import { MentionWatch } from '../mentions/mention-watch';
-import type { HeardStores } from '../mesh/heard-stores';
 import { Mesh } from '../mesh/mesh';
+import type { StoreReads } from '../mesh/store-reads';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
 import { createNetwork } from '../net/managers';
@@ -100,13 +100,12 @@ export class DeviceRuntime {
       databaseOf: (groupId) => databases.of(groupId),
       storedGroupIds: () => databaseFiles.list().flatMap(({ groupId }) => groupId ?? []),
       storage: chunkStorage,
-      hasHeard: (storeIds, withinMs) => this.heard.has(storeIds, withinMs),
+      wereRead: (storeIds, since) => this.reads.wereRead(storeIds, since),
       storeIdsReadableBy: (peer) => connectionManager.directory.storeIdsReadableBy(peer),
       dialSharers,
     });
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(this, this.files, rules);
-    this.heard.onHeard(() => this.files.noteHeard());
     this.mentionWatch = new MentionWatch(userContext);
     this.mailbox = new Mailbox(connectionManager.cloudServer);
     this.invites = new InvitesService(this, this.mailbox);
@@ -122,8 +121,8 @@ export class DeviceRuntime {
     return this.mesh.syncEngine;
   }
 
-  get heard(): HeardStores {
-    return this.mesh.heard;
+  get reads(): StoreReads {
+    return this.mesh.reads;
   }
 
   /**
@@ -256,8 +255,8 @@ export class DeviceRuntime {
       try {
         await notifications.receiveEnvelope(envelope);
       } catch (error) {
-        // The letter may be about a group that another device of the user has joined.
-        if (await this.heard.has([this.userContext.userId])) throw error;
+        // It may be about a group that another device of the user has joined.
+        if (await this.reads.wereRead([this.userContext.userId])) throw error;
         throw new LetterForOtherDevice(errorMessage(error));
       }
     });

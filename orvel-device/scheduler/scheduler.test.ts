@@ -267,7 +267,7 @@ test("a reminder outlives its package's releases, also one that is just taking o
   assert.deepEqual(payloads, ['pill', 'pill']);
 });
 
-test('a schedule waits in silence for its package, and is forgotten a week after the first miss', async (t) => {
+test('a schedule waits in silence for its package, and is forgotten a month after the first miss', async (t) => {
   const printed = captureConsole(t);
   const identity = newIdentity();
   const now = Date.now();
@@ -276,15 +276,14 @@ test('a schedule waits in silence for its package, and is forgotten a week after
   await install(before.personal); // without a row in `Packages`
   await schedulerIn(before.personal).schedule({ ...ring, at: now - 30 * DAY_MS });
   await before.close();
-  for (const [day, isKept, isHeard] of [
-    [0, true, true],
-    [6, true, true],
-    [8, true, false], // another device may have brought it back
-    [9, false, true],
+  for (const [day, isKept] of [
+    [0, true],
+    [29, true],
+    [31, false],
   ] as const) {
     t.mock.timers.setTime(now + day * DAY_MS);
     const device = await openDevice(t, identity);
-    await startScheduler(device.userContext, { hasHeard: async () => isHeard });
+    await startScheduler(device.userContext);
     await eventually(async () => {
       const rows = await Schedules(device.personal).list();
       assert.deepEqual(

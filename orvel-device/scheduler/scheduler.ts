@@ -15,7 +15,6 @@ import { newid } from '../../sdk/util/ids';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
-import type { HeardStores } from '../mesh/heard-stores';
 import { type Schedule, Schedules } from './schedules';
 import { hasTool, type WakeOutcome, wakeTool } from './wake-tool';
 
@@ -39,8 +38,8 @@ const PAYLOAD_BYTES = `SELECT total(octet_length(payload)) AS bytes FROM Schedul
 const LONGEST_WAIT_MS = 60_000;
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 3_600_000;
-/** An uninstalled package may come back, and a restored group gets its packages only as it syncs. */
-const KEPT_WITHOUT_PACKAGE_MS = 7 * 86_400_000;
+/** An uninstalled package may be back by now, of which this device has yet to hear if it was off. */
+const KEPT_WITHOUT_PACKAGE_MS = 30 * 86_400_000;
 
 const schedulersByUserContext = new WeakMap<UserContext, Scheduler>();
 
@@ -51,13 +50,8 @@ export function schedulerOf(userContext: UserContext): Scheduler {
   return scheduler;
 }
 
-export interface SchedulerStart {
-  /** Whether a store was read from another device since the start. Left out, there is no other device. */
-  readonly hasHeard?: HeardStores['has'];
-}
-
-export function startScheduler(userContext: UserContext, options?: SchedulerStart): Promise<void> {
-  return schedulerOf(userContext).start(options);
+export function startScheduler(userContext: UserContext): Promise<void> {
+  return schedulerOf(userContext).start();
 }
 
 /** Completes once the tools that are running have ended. */
@@ -75,7 +69,6 @@ class Scheduler {
   readonly #unstoredOutcomes = new Map<string, WakeOutcome>();
   /** Schedules whose outcome could not be written. They are tried again after a minute. */
   readonly #stuckIds = new Set<string>();
-  #hasHeard: SchedulerStart['hasHeard'];
   #state: 'new' | 'running' | 'disposed' = 'new';
   #timer: ReturnType<typeof setTimeout> | undefined;
   #reviewedAt = 0;
@@ -93,9 +86,8 @@ class Scheduler {
   }
 
   /** Never fails, and does not wait for the tools that are overdue. */
-  async start({ hasHeard }: SchedulerStart = {}): Promise<void> {
+  async start(): Promise<void> {
     if (this.#state !== 'new') return;
-    this.#hasHeard = hasHeard;
     await this.#forgetMisses().catch((error) =>
       console.error('Could not bring the postponed schedules forward:', error),
     );
@@ -272,7 +264,7 @@ class Scheduler {
   }
 
   /**
-   * Puts off a schedule that has nobody to run it, longer each time, and deletes it after a week without its package.
+   * Puts off a schedule that has nobody to run it, longer each time, and deletes it after a month without its package.
    * Only what the user could mend is logged: not a removed group, nor a package that is disabled or gone.
    */
   async #postpone(schedule: Schedule, error: unknown): Promise<void> {
@@ -283,8 +275,7 @@ class Scheduler {
     const missingSince = store && !installed ? (schedule.missingSince ?? Date.now()) : undefined;
     const isOverdue =
       missingSince !== undefined && Date.now() - missingSince > KEPT_WITHOUT_PACKAGE_MS;
-    // The package may have come back on another device.
-    if (isOverdue && (await this.#hasHeard?.([dataContextId])) !== false) {
+    if (isOverdue) {
       await this.#schedules.delete(scheduleId);
       return;
     }

@@ -59,15 +59,15 @@ export function startPackageServices(userContext: UserContext): void {
 
 /**
  * A group has no core package yet if the window closed while it was founded. Its founder's devices see to that,
- * once they have heard what others have done there since.
+ * once they have read what others have done there since.
  */
 async function finishFoundings(userContext: UserContext): Promise<void> {
   const ownCore = await Packages(userContext.userDataContext).get(orvelCorePackageId);
   if (!ownCore) return; // a release without a feed has none to give
-  const { heard } = getDeviceRuntime(userContext);
+  const { reads } = getDeviceRuntime(userContext);
   async function finish(group: DataContext | undefined): Promise<void> {
     if (!group || !(await hasRole(group, GroupMemberRole.Founder))) return;
-    if (!(await heard.has([group.dataContextId]))) return;
+    if (!(await reads.wereRead([group.dataContextId]))) return;
     // An Admin may have removed it.
     const known = await pastVersionsOf(Packages(group), orvelCorePackageId);
     if (known.length === 0) await seedOrvelCore(group.dataContextId);
@@ -76,7 +76,7 @@ async function finishFoundings(userContext: UserContext): Promise<void> {
     finish(group).catch((error) => {
       if (!userContext.disposed) logger.error('Failed to ensure orvel-core in a group:', error);
     });
-  heard.onHeard((storeId) => void tryToFinish(userContext.groupDataContexts.get(storeId)));
+  reads.onAwaitedRead((storeId) => void tryToFinish(userContext.groupDataContexts.get(storeId)));
   for (const group of [...userContext.groupDataContexts.values()]) await tryToFinish(group);
 }
 

@@ -187,8 +187,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   await tellOfDamage(userId);
   const connectionManager = await connectionManagerPromise;
   installLocalFoldersBlockExchange(connectionManager, userContext);
-  const { heard } = getDeviceRuntime(userContext);
-  await startScheduler(userContext, { hasHeard: (storeIds) => heard.has(storeIds) });
+  await startScheduler(userContext);
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });

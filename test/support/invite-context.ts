@@ -5,19 +5,19 @@ import type { OrvelInvite } from '../../sdk/invites/shapes';
 import { newid } from '../../sdk/util/ids';
 import type { Identity, Person } from './people';
 
-/** There is nobody else to hear from. */
-const heard: InviteContext['heard'] = { has: async () => true };
+/** No other device has the stores. */
+const reads: InviteContext['reads'] = { wereRead: async () => true };
 
 /** Nobody is connected, or can be dialled. */
 export function inviteContextOf(
   { userContext, userId, keys }: Person,
-  told: Partial<InviteContext['heard']> = {},
+  told: Partial<InviteContext['reads']> = {},
 ): InviteContext {
   return {
     userContext,
     localDevice: { ...keys, userId, deviceId: newid(), keys },
     rows: new InviteRows(userContext),
-    heard: Object.setPrototypeOf(told, heard),
+    reads: Object.setPrototypeOf(told, reads),
     network: {
       connectionManager: { getLinks: () => [] },
       networkManager: { connectToDevice: async () => undefined },

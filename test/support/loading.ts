@@ -18,7 +18,7 @@ export const NO_LINKS = {
     onLinkOpened: () => () => {},
     onSharingChanged: () => () => {},
   },
-  heard: { has: async () => true, onHeard: () => () => {} },
+  reads: { wereRead: async () => true, onAwaitedRead: () => () => {} },
 };
 
 /** Someone whose stores load packages into a `ScriptedRuntime`, or, if so told, have no runtime. */

@@ -1,7 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { FileService } from '../../../orvel-device/files/file-service';
 import type { HostChunkStorage } from '../../../orvel-device/files/host-chunk-storage';
-import { DisuseLog } from '../../../orvel-device/files/unused-files';
 import { finishRotation } from '../../../orvel-device/identity/finish-rotation';
 import {
   inheritFromRetiredKeys,
@@ -71,7 +70,7 @@ export class Device {
   #chunks: HostChunkStorage | undefined;
   #files: FileService | undefined;
   /** When each store was last read from another device since the start, by the true time and by this device's. */
-  readonly #readAt = new Map<string, readonly [trueTime: number, time: number]>();
+  readonly #readAt = new Map<string, number>();
   /** One that was broken off. */
   #rotation: Rotation | undefined;
   #commitsBeforeKill = Number.POSITIVE_INFINITY;
@@ -112,18 +111,14 @@ export class Device {
     const { userId, keys, user } = this.identity;
     const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
     const rows = new InviteRows(userContext);
-    const heard: InviteContext['heard'] = {
-      has: async (storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY) =>
-        storeIds.every((id) => {
-          const [trueTime, time] = this.#readAt.get(id) ?? [];
-          if (trueTime === undefined || time === undefined) return false;
-          return Math.max(this.#world.time - trueTime, this.now() - time) <= withinMs;
-        }),
+    const reads: InviteContext['reads'] = {
+      wereRead: async (storeIds, since = 0) =>
+        storeIds.every((id) => (this.#readAt.get(id) ?? Number.NEGATIVE_INFINITY) >= since),
     };
     const connectionManager = { getLinks: () => [] };
     const networkManager = { connectToDevice: async () => undefined };
     const network = { connectionManager, networkManager };
-    return { userContext, localDevice, rows, heard, network } as unknown as InviteContext;
+    return { userContext, localDevice, rows, reads, network } as unknown as InviteContext;
   }
 
   /** Does something as this device: by its clock, and with its user's keys. */
@@ -201,7 +196,6 @@ export class Device {
   /** As once a day. Nobody is waited for, as when the device has run alone for a week. */
   async collectFiles(): Promise<void> {
     if (!this.#chunks) return;
-    await new DisuseLog(this.#chunks.database).leaveOutAbsence(this.now());
     const { state, reason } = await this.#files!.collect();
     if (state !== 'completed') throw new Error(`files are not collected: ${reason}`);
   }
@@ -385,7 +379,7 @@ export class Device {
       const isRead = await this.run(() => store.meet(source, isOffered, line));
       if (isChecked) await this.run(() => store.sync.repairGap(source.asPeerOf(store, line)));
       if (isRead) {
-        this.#readAt.set(store.dataContext.dataContextId, [this.#world.time, this.now()]);
+        this.#readAt.set(store.dataContext.dataContextId, this.now());
         for (const act of other.#known[name]) this.#known[name].add(act);
       } else isAll = false;
     };

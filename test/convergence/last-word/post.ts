@@ -58,7 +58,7 @@ export class Post {
     const context = device.inviteContext;
     const received = await openMessage(context, letter).catch(() => undefined);
     // It may be sealed for a key of which this device has yet to hear.
-    if (!received) return { isDeferred: !(await context.heard.has([device.identity.userId])) };
+    if (!received) return { isDeferred: !(await context.reads.wereRead([device.identity.userId])) };
     const { sender } = received;
     const isKnown = await assertKeyOnRecord(context.userContext.userDataContext, sender).then(
       () => true,

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { Devices } from '../../sdk/data/devices/devices';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { Listeners } from '../../sdk/util/listeners';
+import { addMember, foundGroup, newIdentity, openPerson } from '../../test/support/people';
+import type { SyncLink } from '../sync/exchange/sync-link';
+import { StoreReads } from './store-reads';
+
+const DAY_MS = 86_400_000;
+
+async function openDevice(t: TestContext) {
+  const person = await openPerson('Ann');
+  const { userContext, userId, personal } = person;
+  const localDevice = { deviceId: newid() };
+  const [read, resumed] = [new Listeners<[string, string]>('Failed:'), new Listeners('Failed:')];
+  const pull = { isSyncing: false };
+  const links = [{ statusOf: () => pull } as Partial<SyncLink> as SyncLink];
+  const reads = new StoreReads({
+    connections: { userContext, localDevice, onResume: resumed.add.bind(resumed) },
+    syncEngine: { links, onStoreRead: read.add.bind(read) },
+  });
+  t.after(() => reads.dispose());
+  const meet = (ownerId: string, { deviceId = newid(), daysAgo = 0 } = {}) => {
+    const lastSeen = new Date(Date.now() - daysAgo * DAY_MS);
+    const row = { deviceId, userId: ownerId, trustLevel: TrustLevel.Known };
+    return Devices(personal).save({ ...row, firstSeen: lastSeen, lastSeen });
+  };
+  await meet(userId, localDevice);
+  return { person, userId, read, resumed, pull, reads, meet };
+}
+
+test('a store was read once another device has told all, since the start or a sleep', async (t) => {
+  const { userId, read, resumed, pull, reads, meet } = await openDevice(t);
+  const told: string[] = [];
+  reads.onAwaitedRead((storeId) => told.push(storeId));
+  assert.equal(await reads.wereRead([userId]), true, 'an only device waits for nobody');
+  await meet(userId);
+  assert.equal(await reads.wereRead([userId]), false);
+
+  pull.isSyncing = true;
+  read.notify(userId, userId); // from one device, while changes of another are still coming
+  assert.deepEqual([await reads.wereRead([userId]), told], [false, []]);
+  pull.isSyncing = false;
+  read.notify(userId, userId);
+  assert.deepEqual([await reads.wereRead([userId]), told], [true, [userId]]);
+
+  resumed.notify();
+  assert.equal(await reads.wereRead([userId]), false);
+});
+
+test('a clock that was set ahead makes no old read a new one, and nobody gone', async (t) => {
+  const { userId, read, reads, meet } = await openDevice(t);
+  await meet(userId);
+  read.notify(userId, userId);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 100 * DAY_MS });
+  const yesterday = Date.now() - DAY_MS;
+  assert.equal(await reads.wereRead([userId], yesterday), false);
+  read.notify(userId, userId);
+  assert.equal(await reads.wereRead([userId], yesterday), true);
+});
+
+test('nobody is waited for who was only invited, or has not come for a month in which others have', async (t) => {
+  const { person, userId, reads, meet } = await openDevice(t);
+  const group = await foundGroup(person);
+  const [ben, invited] = [newIdentity('Ben'), newIdentity('Cleo')];
+  await meet(userId, { daysAgo: 31 });
+  assert.equal(await reads.wereRead([userId]), false);
+  await meet(invited.userId);
+  assert.equal(await reads.wereRead([userId, group.dataContextId]), true);
+  await addMember(group, ben, GroupMemberRole.Writer);
+  await meet(ben.userId);
+  assert.equal(await reads.wereRead([userId]), true);
+  assert.equal(await reads.wereRead([userId, group.dataContextId]), false);
+});

@@ -1,0 +1,90 @@
+import { Devices } from '../../sdk/data/devices/devices';
+import { Users } from '../../sdk/data/users/users';
+import { Listeners } from '../../sdk/util/listeners';
+import type { ConnectionManager } from '../net/connection-manager';
+import type { SyncEngine } from '../sync/sync-engine';
+
+const MONTH_MS = 30 * 86_400_000;
+
+export interface StoreReadsHost {
+  readonly connections: Pick<ConnectionManager, 'userContext' | 'onResume'> & {
+    readonly localDevice: { readonly deviceId: string };
+  };
+  readonly syncEngine: Pick<SyncEngine, 'links' | 'onStoreRead'>;
+}
+
+/**
+ * Tells whether this device has read a store from another one since it started or slept, and so knows what others
+ * have done there. Only what nothing brings back waits for that, such as the deletion of a file's contents.
+ */
+export class StoreReads {
+  readonly #host: StoreReadsHost;
+  readonly #readAtByStoreId = new Map<string, number>();
+  readonly #awaitedIds = new Set<string>();
+  readonly #awaitedRead = new Listeners<[storeId: string]>('A listener to read stores failed:');
+  readonly #stops: (() => void)[];
+
+  constructor(host: StoreReadsHost) {
+    this.#host = host;
+    this.#stops = [
+      host.connections.onResume(() => this.#readAtByStoreId.clear()),
+      host.syncEngine.onStoreRead((storeId) => this.#noteRead(storeId)),
+    ];
+  }
+
+  /** Answers true as well for stores that no other device has. `since` asks for a read after that time. */
+  async wereRead(storeIds: readonly string[], since = 0): Promise<boolean> {
+    for (const storeId of storeIds) {
+      const readAt = this.#readAtByStoreId.get(storeId);
+      const wasRead = readAt !== undefined && readAt >= since && !this.#isBeingRead(storeId);
+      if (wasRead || !(await this.#isElsewhere(storeId))) continue;
+      this.#awaitedIds.add(storeId);
+      return false;
+    }
+    return true;
+  }
+
+  /** Called once a store was read for which `wereRead` has answered false. */
+  onAwaitedRead(listener: (storeId: string) => void): () => void {
+    return this.#awaitedRead.add(listener);
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  #noteRead(storeId: string): void {
+    this.#readAtByStoreId.set(storeId, Date.now());
+    if (this.#isBeingRead(storeId) || !this.#awaitedIds.delete(storeId)) return;
+    this.#awaitedRead.notify(storeId);
+  }
+
+  /** Whether changes are still coming: the next ones may take back the first. */
+  #isBeingRead(storeId: string): boolean {
+    return this.#host.syncEngine.links.some((link) => link.statusOf(storeId).isSyncing);
+  }
+
+  /** Whether another device of the user has the store, or one of a member that this user's devices have met. */
+  async #isElsewhere(storeId: string): Promise<boolean> {
+    const { userContext, localDevice } = this.#host.connections;
+    const { userId, userDataContext } = userContext;
+    const isGroup = userContext.groupIds().includes(storeId);
+    if (!isGroup && storeId !== userId) return false;
+    const others = await Devices(userDataContext).list(
+      { deviceId: { $ne: localDevice.deviceId } },
+      { sortBy: ['-lastSeen'] },
+    );
+    // An old computer stays in the list. Its date is compared with the others, since this device's clock may be wrong.
+    const goneBefore = Number(others[0]?.lastSeen) - MONTH_MS;
+    const present = others.filter(({ lastSeen }) => lastSeen.getTime() >= goneBefore);
+    const ownerIds = new Set(present.map((device) => device.userId));
+    if (ownerIds.has(userId)) return true;
+    if (!isGroup) return false;
+    const profiles = Users(userContext.getDataContext(storeId));
+    for (const ownerId of ownerIds) {
+      // Whoever was only invited has no signed profile there.
+      if ((await profiles.get(ownerId))?.signature) return true;
+    }
+    return false;
+  }
+}
