@@ -270,6 +270,26 @@ test('clocks that are too far apart are told on both devices, until the two have
   await eventually(() => assert.deepEqual(mismatches(), [[], [], []]));
 });
 
+test('whoever could not be reached is dialled at once when the clock has been set', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const [device, other] = [await openDevice(t, user), await openDevice(t, user)];
+  const { connectionManager, networkManager } = device;
+  networkManager.start();
+  await learnOf(device.personal, other, [`http://127.0.0.1:${await freePort()}`]);
+  await networkManager.review();
+  for (let failures = 0; failures < 5; failures++) {
+    await networkManager.connectToDevice(other.deviceId);
+  }
+  const countDials = () => connectionManager.meshMetrics.snapshot().attempts.length;
+  const before = countDials();
+  await networkManager.review();
+  assert.equal(countDials(), before, 'half a minute has to pass');
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 3_600_000 });
+  await networkManager.review();
+  await eventually(() => assert.ok(countDials() > before));
+});
+
 test('an account that was made under a clock ahead is told why no device accepts it', async (t) => {
   const logged = captureConsole(t);
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 86_400_000 });

@@ -27,6 +27,8 @@ interface DialHistory {
 const REVIEW_INTERVAL_MS = 5000;
 const UPKEEP_INTERVAL_MS = 60_000;
 const CONNECT_TIMEOUT_MS = 15_000;
+/** More than a clock is corrected by in the normal course. */
+const CLOCK_CHANGE_MS = 60_000;
 
 /** Keeps every store in touch: decides whom to dial and when, and publishes how to dial us. */
 export class NetworkManager {
@@ -46,6 +48,7 @@ export class NetworkManager {
   #isReviewQueued = false;
   #reviewTimer: NodeJS.Timeout | undefined;
   #isRunning = false;
+  #clockOffsetMs = clockOffsetMs();
 
   constructor(connectionManager: ConnectionManager) {
     this.#connections = connectionManager;
@@ -118,6 +121,7 @@ export class NetworkManager {
     this.#reviews = this.#reviews.then(async () => {
       this.#isReviewQueued = false;
       try {
+        this.#followClock();
         if (this.#isRunning) await this.#publish();
         if (this.#isRunning) this.#dialWanted(await this.#connections.directory.listStores());
       } catch (error) {
@@ -132,6 +136,14 @@ export class NetworkManager {
     this.#isRunning = false;
     clearTimeout(this.#reviewTimer);
     for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  /** Others refuse a device whose clock is wrong. Once it has been set, they are dialled at once. */
+  #followClock(): void {
+    const offsetMs = clockOffsetMs();
+    const change = Math.abs(offsetMs - this.#clockOffsetMs);
+    this.#clockOffsetMs = offsetMs;
+    if (change > CLOCK_CHANGE_MS) this.#forgetFailures();
   }
 
   async #publish(): Promise<void> {
@@ -307,4 +319,9 @@ export class NetworkManager {
   #availableManagers(): ProtocolManager[] {
     return this.protocolManagers.filter((manager) => manager.isAvailable !== false);
   }
+}
+
+/** How far the system time is ahead of the clock that nobody sets. */
+function clockOffsetMs(): number {
+  return Date.now() - performance.now();
 }
