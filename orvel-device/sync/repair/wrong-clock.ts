@@ -127,9 +127,7 @@ function rewriteRecord(
     if (isDatedFar(change)) {
       // One that was dated earlier than it was written, so that it yields to others, still does.
       const firstWrittenAt = idTime(firstSigned(change, history).changeId);
-      const wanted = timeOf(Math.min(firstWrittenAt, change.createdAt));
-      // Where one stays that is as far ahead, it keeps its distance from that.
-      time = Math.ceil(Math.max(time, time > bound ? change.createdAt : wanted));
+      time = Math.ceil(Math.max(time, timeOf(Math.min(firstWrittenAt, change.createdAt))));
       const value = signAgain(context, commit, rows, change, time);
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }
