@@ -7,16 +7,9 @@ import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { SaveButton } from '../../components/save-button';
 
-export interface RecordSaveButtonProps<T extends Row> {
-  doc: EditableDoc<T>;
-  /** Refuses a save by failing. */
-  check?(row: T): Promise<void>;
-}
-
-export function RecordSaveButton<T extends Row>({ doc, check }: RecordSaveButtonProps<T>) {
+export function RecordSaveButton<T extends Row>({ doc }: { doc: EditableDoc<T> }) {
   async function save(): Promise<void> {
     await assertMayWrite(doc.table);
-    await check?.(doc.toJS());
     await doc.save();
   }
   async function remove(): Promise<void> {

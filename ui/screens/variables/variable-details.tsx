@@ -3,12 +3,10 @@ import {
   type PersistentVarRow,
   PersistentVars,
 } from '../../../sdk/data/settings/persistent-vars-table';
-import { checkLocalSave } from '../../../sdk/data/write-check';
 import type { Observable } from '../../../sdk/events/observable';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
 import { camelCaseToSpaces } from '../../../sdk/util/text';
-import { checkPersistentVar } from '../../../sdk/write-checks/persistent-vars';
 import { useObservable } from '../../base/hooks/use-observable';
 import { Checkbox } from '../../components/checkbox';
 import { ChoiceMenu } from '../../components/choice-menu';
@@ -58,16 +56,11 @@ function VariableEditor({ doc }: { doc: EditableDoc<PersistentVarRow> }) {
   return (
     <>
       <RecordHeader icon={getIconClassName(doc.table)} name={doc.qs.name} hint={NAME_HINT}>
-        <RecordSaveButton doc={doc} check={checkScope} />
+        <RecordSaveButton doc={doc} />
       </RecordHeader>
       <Tabs tabs={[{ name: 'Info', content: <ScreenTabBody>{info}</ScreenTabBody> }]} />
     </>
   );
-}
-
-/** In a group's store, a row of another scope would be refused by every other device. */
-function checkScope(row: PersistentVarRow): Promise<void> {
-  return checkLocalSave(PersistentVars(), row, checkPersistentVar);
 }
 
 function ScopeChoice({ scope }: { scope: Observable<PersistentVarScope> }) {
