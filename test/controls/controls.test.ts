@@ -151,7 +151,7 @@ test('a question has the keyboard for itself, and the next one waits for its ans
   await asking.evaluate(`show('Board', {}).then(() => {
     const button = document.querySelector('button');
     button.onclick = async () => {
-      window.answers = await Promise.all([ask('One?'), choose('Two?', ['Yes']), tell(${JSON.stringify(LONG_TEXT)})]);
+      window.answers = await Promise.all([ask('One?'), ask('Two?'), tell(${JSON.stringify(LONG_TEXT)})]);
     };
     button.focus();
   })`);
@@ -178,7 +178,7 @@ test('a question has the keyboard for itself, and the next one waits for its ans
   await keyboard.press('PageDown');
   await expectEqual(() => asking.evaluate(isReadFromTop), false);
   await keyboard.press('Enter');
-  await expectEqual(() => asking.evaluate('answers'), [true, undefined, undefined]);
+  await expectEqual(() => asking.evaluate('answers'), [true, false, undefined]);
   assert.equal(
     await asking.evaluate(`document.activeElement === document.querySelector('button')`),
     true,

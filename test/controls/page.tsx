@@ -10,7 +10,7 @@ import { setDefaultClientUserContext } from '../../sdk/context/client-user-conte
 import { getUserContext } from '../../sdk/context/current';
 import { colorModeLoaded } from '../../ui/base/color-mode';
 import '../../ui/base/host-link';
-import { ask, choose, tell } from '../../ui/base/message-boxes';
+import { ask, tell } from '../../ui/base/message-boxes';
 import { identityContract } from '../../ui/clients/identity';
 import { mainContentPath } from '../../ui/navigation/main-content-path';
 import { activeTabs } from '../../ui/navigation/tabs/tab-state';
@@ -47,4 +47,4 @@ async function show(name: keyof Scenes, props: object): Promise<void> {
   );
 }
 
-Object.assign(window, { OrvelSDK, show, probe, mainContentPath, ask, choose, tell });
+Object.assign(window, { OrvelSDK, show, probe, mainContentPath, ask, tell });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { Page } from 'playwright-core';
 import { eventually } from './eventually';
 
-export type BoxButton = 'OK' | 'Cancel' | 'Keep them';
+export type BoxButton = 'OK' | 'Cancel';
 
 /** Waits for the page's next question or message, closes it by the button, and answers its text. */
 export async function answerMessageBox(page: Page, button: BoxButton = 'OK'): Promise<string> {

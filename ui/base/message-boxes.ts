@@ -6,39 +6,25 @@ import { isRepeatedClick } from './repeated-click';
 let latest: Promise<unknown> = Promise.resolve();
 
 /** Like `window.confirm`: whether the person has chosen OK. */
-export async function ask(question: string): Promise<boolean> {
-  return (await choose(question, ['OK'])) === 'OK';
-}
-
-/** The answer that the person has chosen, the last one by Enter. None after Cancel or Escape. */
-export function choose<Answer extends string>(
-  question: string,
-  answers: readonly Answer[],
-): Promise<Answer | undefined> {
-  return showInTurn('Question', question, answers);
+export function ask(question: string): Promise<boolean> {
+  return showInTurn('Question', question);
 }
 
 /** Like `window.alert`: it ends when the person has closed the box. */
 export async function tell(message: string): Promise<void> {
-  await showInTurn('Message', message, ['OK']);
+  await showInTurn('Message', message);
 }
 
+type Kind = 'Question' | 'Message';
+
 /** Each box waits for the one before it. */
-function showInTurn<Answer extends string>(
-  kind: 'Question' | 'Message',
-  text: string,
-  answers: readonly Answer[],
-): Promise<Answer | undefined> {
-  const answer = latest.then(() => show(kind, text, answers));
+function showInTurn(kind: Kind, text: string): Promise<boolean> {
+  const answer = latest.then(() => show(kind, text));
   latest = answer.catch(() => {});
   return answer;
 }
 
-function show<Answer extends string>(
-  kind: 'Question' | 'Message',
-  text: string,
-  answers: readonly Answer[],
-): Promise<Answer | undefined> {
+function show(kind: Kind, text: string): Promise<boolean> {
   const dialog = document.createElement('dialog');
   dialog.className = 'orvel-apps-dialog orvel-message-box';
   dialog.role = 'alertdialog';
@@ -52,24 +38,23 @@ function show<Answer extends string>(
 
   return new Promise((resolve) => {
     const open = new AbortController();
-    function end(answer?: Answer): void {
+    function end(isOk: boolean): void {
       open.abort(); // not by the event of the closing, before which keys could still come in
       dialog.close();
       dialog.remove();
-      resolve(answer);
+      resolve(isOk);
     }
-    const labels = kind === 'Question' ? ['Cancel', ...answers] : answers;
-    for (const label of labels) {
+    for (const label of kind === 'Question' ? ['Cancel', 'OK'] : ['OK']) {
       const button = document.createElement('button');
-      button.autofocus = label === labels.at(-1);
+      button.autofocus = label === 'OK';
       button.className = button.autofocus ? 'btn btn-primary' : 'btn orvel-apps-ghost';
       button.textContent = label;
       button.addEventListener('click', (event) => {
-        if (!isRepeatedClick(event)) end(answers.find((answer) => answer === label));
+        if (!isRepeatedClick(event)) end(label === 'OK');
       });
       footer.append(button);
     }
-    dialog.addEventListener('close', () => end());
+    dialog.addEventListener('close', () => end(false));
     ignoreEarlierEnter(open.signal);
     for (const type of ['keydown', 'keyup'] as const) {
       window.addEventListener(type, keepInBox, { capture: true, signal: open.signal });
