@@ -151,5 +151,5 @@ test('a group has its own store and its own query tabs, and a narrow window only
   await app.page.getByRole('cell', { name: 'Engine Room' }).waitFor();
 
   await app.page.setViewportSize({ width: 992, height: 800 });
-  await app.see('Query Executor needs a wider window.');
+  await app.see(/^Query Executor is only available in the desktop application\./);
 });

@@ -17,7 +17,11 @@ export interface ExplorerFrameProps {
 export function ExplorerFrame({ screen, name, children }: ExplorerFrameProps) {
   const [isWide] = useObservable(isDesktop);
   if (!isWide) {
-    return <StatusAlert tone="info">{name} needs a wider window.</StatusAlert>;
+    return (
+      <StatusAlert tone="info">
+        {name} is only available in the desktop application. Make its window wider.
+      </StatusAlert>
+    );
   }
   return (
     <>
