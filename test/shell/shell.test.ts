@@ -102,6 +102,7 @@ test('hidden tabs keep their screens, and the keys walk and close the tabs', asy
   await untilTabs('Apps', 'Console Logs', 'Tools*');
   await app.button('Close Tools').click();
   await untilTabs('Apps', 'Console Logs*');
+  await search.and(app.page.locator(':focus')).waitFor(); // they were typing there
   await chooseTheme(app.page, 'light');
   await app.button('Apps').hover();
   await app.until(

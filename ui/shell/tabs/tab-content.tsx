@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react';
+import { type FocusEvent, memo, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { classNames } from '../../base/class-names';
 import { useObservable } from '../../base/hooks/use-observable';
 import { ErrorBoundary } from '../../components/error-boundary';
@@ -32,13 +32,29 @@ export interface TabErrorBoundaryProps {
 /** One tab's place in the shell. While it is hidden, its screen stays as it was. */
 export function TabPane(props: TabContentProps) {
   const { tab, isActive } = props;
+  const focusProps = useReturningFocus(isActive);
   return (
-    <div className="orvel-tab-pane" hidden={!isActive}>
+    <div className="orvel-tab-pane" hidden={!isActive} {...focusProps}>
       <TabErrorBoundary tabTitle={tab.title} tabId={tab.tabId} path={tab.path}>
         <TabContent {...props} />
       </TabErrorBoundary>
     </div>
   );
+}
+
+/** Whoever comes back to a tab types on where they were: a hidden field loses the focus. */
+function useReturningFocus(isActive: boolean) {
+  const lastFocused = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const { activeElement, body } = document;
+    const isElsewhere = activeElement !== body && activeElement?.checkVisibility();
+    if (isActive && !isElsewhere) lastFocused.current?.focus({ preventScroll: true });
+  }, [isActive]);
+  return {
+    onFocus({ target }: FocusEvent<HTMLElement>) {
+      lastFocused.current = target;
+    },
+  };
 }
 
 /** Nothing until the tab is first shown, so restored tabs cost nothing at the start. */

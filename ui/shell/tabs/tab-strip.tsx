@@ -59,6 +59,7 @@ function StripTab({ tab, isActive }: { tab: Tab; isActive: boolean }) {
         className="orvel-tab-label"
         title={tab.title}
         aria-current={isActive && 'page'}
+        onMouseDown={(event) => event.preventDefault()} // the focus belongs in the tab
         onClick={() => activeTabId(tab.tabId)}
       >
         <TabLabel tab={tab} />
