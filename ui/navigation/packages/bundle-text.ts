@@ -41,7 +41,7 @@ export async function readBundle(
     early ?? readBundleText(fileId),
     mayRunScreens(dataContext),
   ]);
-  if (!mayRun) throw new Error('You have not agreed to open the apps of this group');
+  if (!mayRun) throw new Error('The apps of this group may not run here');
   if (text && dataContext.groupId) assertPackageBundleIntegrity(pv, kind, text);
   return text;
 }
