@@ -97,7 +97,7 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
   takeInstanceLock(): boolean;
   /** Fails if that process does not answer. */
   whenHandedOver(): Promise<void>;
-  /** For the way out: a later launch then waits for our end, and starts the application anew. */
+  /** Leaves later launches unheard, on the way out: they then wait for our end, and start the application anew. */
   stopHearingLaunches(): void;
   /** Has the system start this program for links of the scheme. */
   registerScheme(scheme: string): Promise<void>;
@@ -125,7 +125,7 @@ export interface AppEvents {
 }
 
 export interface ProcessEnd {
-  /** Such as "crashed" or "killed"; "clean-exit" when nothing went wrong. */
+  /** Why it ended, such as "crashed" or "killed"; "clean-exit" when nothing went wrong. */
   reason: string;
   exitCode: number | 'unknown';
 }
@@ -181,7 +181,7 @@ export interface BluetoothDevice {
 
 export interface CaptureOptions {
   format?: 'png' | 'jpeg';
-  /** Of a JPEG, from 0 to 100. */
+  /** A JPEG's quality, from 0 to 100. */
   quality?: number;
   maxWidth?: number;
 }
@@ -202,7 +202,7 @@ export type MenuItem = 'separator' | { role: MenuRole; isDisabled?: boolean } | 
 
 export interface CommandItem {
   label: string;
-  /** Such as "Ctrl+Q". */
+  /** The keys that choose the item, such as "Ctrl+Q". */
   shortcut?: string;
   isDisabled?: boolean;
   /** Makes it a checkbox. It has flipped when `click` is called, and `click` may flip it back. */

@@ -36,8 +36,8 @@ class Presenter {
   readonly #host: PresenterHost;
   readonly #popupsById = new Map<string, PopupHandle>();
   /**
-   * The end of the last snooze, or 0, of each notification that has popped up: it does so once more after every snooze.
-   * The time of its creation would not do, since each of the user's devices may date it anew.
+   * The end of each notification's snooze as it popped up: it does so once more after every snooze. The time of its
+   * creation would not do, since each of the user's devices may date it anew.
    */
   readonly #presentedSnoozesById = new Map<string, number>();
   #isStopped = false;

@@ -2,7 +2,7 @@ import { cutBetweenMentions } from '../../sdk/mentions/cut';
 import { mentionPreviewText } from '../../sdk/mentions/preview';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 
-/** For a text that stands beside others in a list. */
+/** The longest text that is drawn beside others in a list. */
 export const SUMMARY_MAX_LENGTH = 2000;
 
 /** A text of any length, fit to draw: a megabyte in one element freezes the window for seconds. */

@@ -5,12 +5,12 @@ import { isRepeatedClick } from './repeated-click';
 
 let latest: Promise<unknown> = Promise.resolve();
 
-/** Like `window.confirm`: whether the person has chosen OK. */
+/** Asks the person, and answers whether they have chosen OK, like `window.confirm`. */
 export function ask(question: string): Promise<boolean> {
   return showInTurn('Question', question);
 }
 
-/** Like `window.alert`: it ends when the person has closed the box. */
+/** Tells the person something, and ends when they have closed the box, like `window.alert`. */
 export async function tell(message: string): Promise<void> {
   await showInTurn('Message', message);
 }

@@ -38,7 +38,7 @@ export const notificationsContract = hostContract<NotificationsContract>(
   NO_STORE,
 );
 
-/** For another host of this interface, such as a browser, which must ask before it may notify. */
+/** Set by another host of this interface, such as a browser, which must ask before it may notify. */
 export const notificationHostControls = observable<NotificationHostControls>();
 
 export function useNotificationSummary(): NotificationSummary {

@@ -12,11 +12,11 @@ export type PackageRuntimeStates = Record<string, PackageRuntimeState>;
 /** Whether a package's screens may be loaded, and which. */
 export interface PackageScreenGate {
   ready: boolean;
-  /** Only while the package waits with no version running. */
+  /** The contracts that the package waits for, while no version of it runs. */
   missing?: MissingContract[];
-  /** It waits for the user's word. */
+  /** The package waits until its user trusts it. */
   needsTrust?: boolean;
-  /** Those of the version that runs, whichever is selected. Absent while none runs. */
+  /** The screens of the version that runs, whichever is selected. Absent while none runs. */
   running?: ScreensBundle;
   lacksScreens?: boolean;
 }

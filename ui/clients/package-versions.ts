@@ -64,14 +64,14 @@ export async function checkVersionStatus(
   return status;
 }
 
-/** Of the version that this device is set to run. */
+/** The status of the version that this device is set to run. */
 export async function readVersionStatus(row: Package): Promise<VersionStatus | undefined> {
   const prefs = await readPackagePrefs(row.packageId);
   const { activePackageVersionId: activeId, followTags } = getEffectivePackagePrefs(row, prefs);
   return activeId ? checkVersionStatus(row.packageId, activeId, followTags) : undefined;
 }
 
-/** For a live query: the package's versions, and this device's choices among them. */
+/** Watches a package's versions, and this device's choices among them, for a live query. */
 export function watchVersions(packageId: string, onChange: () => void) {
   const choices = packagePrefsVar(packageId).subscribe(onChange);
   return [
@@ -94,8 +94,8 @@ export async function isGroupAdmin(): Promise<boolean> {
 }
 
 /**
- * For the whole group if an Admin chooses a release and this device follows the group. No result if the user was asked,
- * and thought better of it.
+ * Chooses a version: for the whole group if an Admin chooses a release and this device follows the group. No result if
+ * the user was asked, and thought better of it.
  */
 export async function activatePackageVersion(
   packageId: string,

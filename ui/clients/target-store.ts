@@ -2,7 +2,7 @@
 import { getDefaultDataContext } from '../../sdk/context/current';
 import type { HostContractOptions } from '../../sdk/contracts/host-client/host-contract-link';
 
-/** For what belongs to the device as a whole. Such calls are answered while nobody is signed in, too. */
+/** No store, since the call is about the device as a whole. It is answered while nobody is signed in, too. */
 export const NO_STORE: HostContractOptions = { dataContextId: () => undefined };
 
 /** The one that this page shows: another one always means a new page. */

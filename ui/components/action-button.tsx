@@ -3,13 +3,13 @@ import { Icon } from './icon';
 
 export interface ActionButtonProps
   extends Omit<ComponentProps<'button'>, 'className' | 'children'> {
-  /** With `isIconOnly`, the accessible name and the hover text. */
+  /** The button's text. An icon alone has it as accessible name and hover text. */
   label: string;
   icon?: string;
   /** The style classes of its colours, and of its place among others. */
   look?: string;
   isIconOnly?: boolean;
-  /** Its own action is running: it is disabled, and a spinner stands for its icon. */
+  /** Disables the button, and shows a spinner for its icon, while its action runs. */
   isBusy?: boolean;
 }
 

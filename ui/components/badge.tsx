@@ -15,7 +15,7 @@ export function Badge({ tone = 'secondary', className, ...span }: BadgeProps) {
   return <span {...span} className={classNames(`badge text-bg-${tone}`, className)} />;
 }
 
-/** For what is good to know of a row, beside its name. */
+/** A pale badge, for details beside the name of a row. */
 export function QuietBadge({ tone = 'secondary', className, ...span }: BadgeProps) {
   const colors = `bg-${tone}-subtle text-${tone}-emphasis`;
   return <span {...span} className={classNames('badge', colors, className)} />;

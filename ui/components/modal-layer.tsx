@@ -7,7 +7,7 @@ import { useIsTabActive } from '../navigation/tabs/tab-context';
 export interface ModalLayerProps {
   label: string;
   maxWidthPx: number;
-  /** For a click beside the panel. */
+  /** Called by a click beside the panel. */
   onClose(): void;
   children: ReactNode;
 }
@@ -46,7 +46,7 @@ export function ModalLayer({ label, maxWidthPx, onClose, children }: ModalLayerP
         {children}
       </div>
     </div>,
-    // Not the body, whose other children include the menu bar.
+    // The body would be too much: its other children, which become inert, include the menu bar.
     document.getElementById('appContainer') ?? document.body,
   );
 }

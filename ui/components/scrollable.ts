@@ -1,2 +1,2 @@
-/** For an element that scrolls and holds no control: the keyboard could not reach it otherwise. */
+/** Lets the keyboard reach an element that scrolls and holds no control. */
 export const SCROLLABLE = { tabIndex: 0 } as const;

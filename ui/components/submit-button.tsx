@@ -1,7 +1,7 @@
 import { BusyLabel, type BusyLabelProps } from './busy-label';
 
 export interface SubmitButtonProps extends BusyLabelProps {
-  /** For a form without fields. */
+  /** Takes the focus as the form appears. Set it where there are no fields. */
   autoFocus?: boolean;
 }
 

@@ -9,9 +9,9 @@ export interface ScreenTab {
   content: ReactNode;
   /** Shown first. */
   active?: boolean;
-  /** Its content is not rendered until the tab is first shown. */
+  /** Renders the content only once the tab is first shown. */
   lazy?: boolean;
-  /** Its content exists only while the tab is shown, and so starts afresh each time. */
+  /** Renders the content anew each time that the tab is shown. */
   transient?: boolean;
 }
 

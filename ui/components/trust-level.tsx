@@ -64,7 +64,7 @@ export function TrustLevelBadge({ level }: { level: number }) {
 export interface TrustLevelDropdownProps {
   /** A user's id, or with `type` "device" a device's. */
   userId: string;
-  /** Without it, the personal store. */
+  /** The store that holds the level. When absent, the personal one. */
   dataContext?: DataContext;
   onChange?(level: TrustLevel): void;
   type?: Trustee;

@@ -75,7 +75,7 @@ function describePictures({ ownerDocument }: Node): null {
   return null; // the text itself is read as ever
 }
 
-/** For one without any text around it. */
+/** Keeps the description of a picture that was pasted without any text around it. */
 function pictureToText(picture: HTMLElement): DOMConversionOutput {
   const description = picture.getAttribute('alt')?.trim();
   return { node: description ? $createTextNode(description) : null };

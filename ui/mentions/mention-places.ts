@@ -32,7 +32,7 @@ export function followMentionTriggers(): void {
   const { changes, triggers } = mentionsContract.observables;
   const invalidate = () => resolver.invalidate();
   onReconnect(invalidate);
-  // Its first value tells of no change.
+  // Subscribed to only once it has loaded: the first value tells of no change.
   void changes.loadingPromise.then(() => changes.subscribe(invalidate));
   triggers.subscribe(setTriggers);
 }

@@ -53,7 +53,7 @@ export class MentionResolver {
 
   invalidate(): void {
     this.#placesByKey.clear();
-    // Those that have not been sent yet will get a current answer.
+    // Requests that have not been sent yet will get a current answer.
     this.#openRequestsByKey = new Map(this.#queue.map((request) => [request.key, request]));
     this.revision(this.revision() + 1);
   }

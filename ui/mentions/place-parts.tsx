@@ -18,7 +18,7 @@ export function titleOf({ title, kindLabel }: MentionPlace): string {
   return title || kindLabel;
 }
 
-/** Those that are present, on one line. */
+/** Joins the details that are present into one line. */
 export function joinDetails(...details: (string | false | undefined)[]): string {
   return details.filter(Boolean).join(' · ');
 }

@@ -17,7 +17,7 @@ export function activeStoreId({ currentlyActiveGroupId, userId }: UserContext): 
   return currentlyActiveGroupId() || userId;
 }
 
-/** Also when a link, a package or the removal of the active group has changed it. */
+/** Reloads the page whenever the active group has changed, be it by a link, a package or the removal of the group. */
 export function reloadOnGroupSwitch(userContext: UserContext): void {
   const shownStoreId = activeStoreId(userContext);
   userContext.currentlyActiveGroupId.subscribe(() => {

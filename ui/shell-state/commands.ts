@@ -5,7 +5,7 @@ export interface PaletteCommand {
   id: string;
   label: string;
   description?: string;
-  /** Such as "Ctrl+Tab". Only a hint, unless the command is there when the keys are bound. */
+  /** The keys to show, such as "Ctrl+Tab". They work if the command is registered when the keys are bound. */
   shortcut?: string;
   iconClassName?: string;
   category?: string;

@@ -72,7 +72,7 @@ export function setConsoleSize({
 export function initializeOperatorConsole(): void {
   if (isInitialized) return;
   isInitialized = true;
-  // By the key's place, not its character: many keyboards have no backquote without a modifier.
+  // Looks at the key's place, not its character: many keyboards have no backquote without a modifier.
   document.addEventListener('keydown', (event) => {
     if (event.code !== 'Backquote' || !event.ctrlKey || event.metaKey || event.altKey) return;
     event.preventDefault();

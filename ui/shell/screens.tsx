@@ -22,7 +22,7 @@ import { PeerTypeLists } from '../screens/value-types/peer-type-lists';
 import { VariableDetails } from '../screens/variables/variable-details';
 import { VariableList } from '../screens/variables/variable-list';
 
-/** By whole path. These come before the registry, so no package can take their place. */
+/** Screens by their whole path, which no package can replace: they come before the registry. */
 export const FIXED_SCREENS = new Map<string, ComponentType>([
   ['search', GlobalSearch],
   ['settings', SettingsPage],
@@ -72,7 +72,7 @@ export const ROUTED_SCREENS: InternalOrvelUI[] = [
   },
 ];
 
-/** By first segment, for a longer path that no route claims. Each is given the second segment. */
+/** Screens of single records, by the first segment of a path that no route claims. Each is given the second segment. */
 export const DETAIL_SCREENS = new Map<string, (id: string) => ReactNode>([
   ['tools', (id) => (id === 'tests' ? <ToolList /> : <ToolDetails toolId={id} />)],
   ['variables', (id) => <VariableDetails persistentVarId={id} />],

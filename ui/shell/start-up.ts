@@ -20,7 +20,7 @@ export async function startUp(userId: string): Promise<void> {
   reloadOnGroupSwitch(await getUserContext());
   await loadGlobals();
   await loadAllRoutes();
-  // With all that decides the look, or the window would be drawn in its defaults first.
+  // Waits for all that decides the look, or the window would be drawn in its defaults first.
   await Promise.all([
     activeTabs.loadingPromise,
     hasShownWelcomeModal.loadingPromise,

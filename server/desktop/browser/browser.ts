@@ -20,7 +20,7 @@ type Permissions = Record<string, Protocol.Browser.PermissionSetting>;
 
 /**
  * The screens of packages run in the window's page, and a copied secret key lies on the clipboard.
- * For whatever is not listed, such as the camera, the browser asks its user.
+ * The browser asks its user about whatever is not listed, such as the camera.
  */
 const WINDOW_PERMISSIONS: Permissions = {
   'clipboard-read': 'denied',

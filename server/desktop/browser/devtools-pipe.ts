@@ -120,7 +120,7 @@ export class Session extends EventEmitter<SessionEvents> {
     return this.#call(method, params);
   }
 
-  /** For what no longer matters once the page has gone, which it may do at any moment. */
+  /** Sends a command and ignores its failure, which no longer matters once the page has gone. */
   tell<Name extends Method>(method: Name, params?: Protocol.CommandParameters[Name]): void {
     this.#call(method, params).catch(() => {});
   }

@@ -21,7 +21,7 @@ export async function openHiddenPage(browser: Browser): Promise<HiddenPage> {
       pipe.failCalls(session, 'the page has stopped');
       close();
     });
-    // Only a secure page is given the clipboard, notifications or the idle state. A file is secure.
+    // A file counts as a secure page, and no other is given the clipboard, notifications or the idle state.
     await session.send('Page.navigate', { url: pathToFileURL(startPageOf(profileFolder)).href });
     return { session, close };
   } catch (error) {

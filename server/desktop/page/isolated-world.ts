@@ -1,5 +1,5 @@
 // Runs in a script world of its own, which shares the document with the page and nothing else.
-// It alone can reach the host, and its listeners stand before all of the page's.
+// Nothing else can reach the host, and the listeners here stand before all of the page's.
 import { isWebOrMailLink } from '../web-links';
 import { MenuBar } from './menu-bar';
 import { showMessageBox } from './message-box';

@@ -80,7 +80,7 @@ export class Bus {
     return this.listenToMessages(signal, ({ body = [] }) => hear(...body));
   }
 
-  /** For a signal that several objects send, told apart by their paths. */
+  /** Hears whole messages of a signal, whose paths tell apart the objects that send it. */
   async listenToMessages(
     signal: SignalAddress,
     hear: (message: BusMessage) => void,

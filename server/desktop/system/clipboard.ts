@@ -3,7 +3,7 @@ import type { Browser } from '../browser/browser';
 import type { Session } from '../browser/devtools-pipe';
 import { openHiddenPage } from '../browser/hidden-page';
 
-// Of the hidden page, where the scripts below run.
+// The hidden page's own global: the scripts below run there.
 declare const navigator: {
   clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> };
 };
@@ -51,7 +51,7 @@ async function inHiddenPage<Result>(
 ): Promise<Result> {
   const { session, close } = await openHiddenPage(browser);
   try {
-    // Only a page that has the focus is given the clipboard.
+    // The page must seem to have the focus, or it is not given the clipboard.
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     return await use(session);
   } finally {

@@ -36,7 +36,7 @@ async function askProgram(
     return stdout.replace(/\r?\n$/, '') || undefined; // a name may end in a blank
   } catch (error) {
     const { code, stderr = '' } = error as { code?: string | number; stderr?: string };
-    // Without a display, zenity exits as it does when cancelled.
+    // A missing display makes zenity exit as it does when cancelled.
     const hasNoDisplay = /open display/i.test(stderr);
     if (signal.aborted || (code === 1 && !hasNoDisplay)) return undefined;
     const reason =

@@ -13,7 +13,7 @@ interface Detector extends EventTarget {
   start(options: { threshold: number }): Promise<void>;
 }
 
-// Of the hidden page, where the script below runs.
+// The hidden page's own globals: the script below runs there.
 declare const IdleDetector: new () => Detector;
 declare const self: { detector?: Detector };
 

@@ -69,8 +69,8 @@ export class InstanceLock {
   }
 
   /**
-   * For the exit. The system frees the lock itself, and only once it has freed our ports and stores: an ended process
-   * stays for as long as a file or a name lookup does not answer, and a restart would find them taken.
+   * Stops listening, at the exit. The system frees the lock itself, and only once it has freed our ports and stores: an
+   * ended process stays for as long as a file or a name lookup does not answer, and a restart would find them taken.
    */
   release(): void {
     this.#held?.server.close();

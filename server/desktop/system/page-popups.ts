@@ -3,7 +3,7 @@ import type { StandingPage } from '../browser/hidden-page';
 import type { PopupContent } from '../types';
 import type { PopupEnd, PopupService } from './popups';
 
-// Of the hidden page, where the scripts below run.
+// The hidden page's own globals: the scripts below run there.
 declare const Notification: new (title: string, options: object) => EventTarget & { close(): void };
 declare const self: EventTarget;
 

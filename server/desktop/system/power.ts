@@ -39,7 +39,7 @@ function watchSleep(tell: (isAsleep: boolean) => void): void {
     note(isAsleep && !hasSlept);
   }, TICK_MS).unref();
 
-  // Not at once: loading the bus library would hold up the window.
+  // Connects a little later: loading the bus library would hold up the window.
   setTimeout(() => {
     Bus.connect('system')
       .then((bus) => bus?.listen(SLEEP_SIGNAL, (isStarting) => note(isStarting === true)))

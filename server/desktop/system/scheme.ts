@@ -48,7 +48,7 @@ async function registerOnLinux({ scheme, name, command, paths }: SchemeHandler):
   await run('xdg-mime', ['default', entry, mimeType]);
 }
 
-/** Only where it must: the reader built into `xdg-open` doesn't understand quotes. */
+/** Quotes an argument that needs it, and no other: the reader built into `xdg-open` doesn't understand quotes. */
 function quoteForDesktopEntry(argument: string): string {
   if (/^[\w@+=:,./-]+$/.test(argument)) return argument;
   const escaped = argument.replace(/["`$\\]/g, '\\$&');
@@ -63,7 +63,7 @@ async function registerOnWindows({ scheme, name, command }: SchemeHandler): Prom
   await run('reg', ['add', `${key}\\shell\\open\\command`, '/ve', '/d', line, '/f']);
 }
 
-/** Only an application bundle can own a scheme there. This one starts us with the link. */
+/** Makes an application bundle, since nothing else can own a scheme there. It starts us with the link. */
 async function registerOnMac({ scheme, name, command, paths }: SchemeHandler): Promise<void> {
   const bundle = join(paths.userData, `${name} Links.app`);
   const line = [...command.map((argument) => JSON.stringify(argument)), 'theLink']

@@ -14,7 +14,7 @@ export function capturePage(
   );
 }
 
-// Of the page, where the script below runs.
+// The page's own globals: the script below runs there.
 declare const scrollX: number, scrollY: number, devicePixelRatio: number;
 
 async function takePicture(

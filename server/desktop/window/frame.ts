@@ -32,7 +32,7 @@ export async function toggleFullScreen(page: LockedPage): Promise<void> {
   await setWindowState(page, 'fullscreen');
 }
 
-// Of the page, where the script below runs.
+// The page's own global: the script below runs there.
 declare const screen: { availWidth: number; availHeight: number };
 
 export async function fillWorkArea(page: LockedPage, isMaximized = false): Promise<void> {

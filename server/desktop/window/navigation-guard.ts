@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import type { Protocol, Session } from '../browser/devtools-pipe';
 
-// Without `allow-popups` the page can open no other window.
+// Lacks `allow-popups`, so that the page can open no other window.
 const POLICY =
   'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock';
 

@@ -15,7 +15,7 @@ export function findElement(selector: string): Element | undefined {
   }
 }
 
-/** By its own style, whatever its ancestors' is. */
+/** Whether the element's own style hides it, whatever that of its ancestors is. */
 export function isStyledHidden(element: Element): boolean {
   const { display, visibility } = getComputedStyle(element);
   return display === 'none' || visibility === 'hidden';

@@ -26,7 +26,7 @@ export function getUIState({ includeRects = false } = {}): UIStateSnapshot {
   };
 }
 
-/** For one inspection, in which each ancestor's style is then read once. */
+/** Makes a test for one inspection, which reads the style of each ancestor once. */
 function hiddenTest(): HiddenTest {
   const verdictsByElement = new Map<Element, boolean>();
   return function isHidden(element): boolean {

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ask } from '../message-boxes';
 
-/** For a question in the midst of work, whose button must not look busy while `isAsked`. */
+/** Asks a question in the midst of work. While `isAsked`, the button that started the work must not look busy. */
 export function useQuestion() {
   const [isAsked, setIsAsked] = useState(false);
 

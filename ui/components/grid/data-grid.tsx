@@ -15,12 +15,12 @@ export interface DataGridProps<Row> {
   rowLabel?(row: Row): string;
   getRowError?(row: Row): string | null | undefined;
   defaultSort?: GridSort;
-  /** With it, the owner decides the sort. */
+  /** The sort, if the owner decides it. */
   sort?: Live<GridSort | undefined>;
   onSortChange?(sort: GridSort): void;
   /** The grid keeps no copy of an edit: the owner puts it into `rows`. */
   onCellChange(row: Row, columnId: string, value: GridCellValue): void;
-  /** With it, the footer has a button that adds a row. */
+  /** Called by a button in the footer, which is there only if this is given. */
   onAddRow?(): void;
   addRowLabel?: string;
   disabled?: boolean;

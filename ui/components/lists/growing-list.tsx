@@ -9,7 +9,7 @@ export interface GrowingListProps<Item> {
 
 const STEP = 40;
 
-/** For items that are all at hand and may be thousands: it draws more as the user nears the end. */
+/** Draws more of thousands of items as the user nears the end of those drawn so far. */
 export function GrowingList<Item>({ items, className, children }: GrowingListProps<Item>) {
   const { shown, end } = useGrowingItems(items);
   return (
@@ -27,7 +27,7 @@ export function useGrowingItems<Item>(items: readonly Item[], step = STEP) {
   return { shown: items.slice(0, count), end };
 }
 
-/** It lies over the last rows, so that the next ones are there before scrolling or tabbing needs them. */
+/** A marker over the last rows. Once it is seen, the next ones are drawn, before scrolling or tabbing needs them. */
 function ListEnd({ onSeen }: { onSeen(): void }) {
   const marker = useRef<HTMLDivElement>(null);
   const isSeen = useOnScreen(marker);

@@ -10,7 +10,7 @@ import { tallFoot } from './tall-foot';
 
 export interface ListScreenProps<T extends Row> extends Omit<TableSearch<T>, 'searchText'> {
   renderItem(row: T): ReactNode;
-  /** With it, Enter creates a record from the search text. It reports its own failures, and answers `false` then. */
+  /** Creates a record from the search text, on Enter. It tells its own failures, and answers `false` then. */
   newRecord?(text: string): unknown;
   /** What the search field calls the records. Without it, the table's name. */
   placeholderName?: string;

@@ -1,7 +1,7 @@
 import { tell } from '../../base/message-boxes';
 
 export interface SortableItem {
-  /** Also the element id of what `renderItem` draws for it. */
+  /** The item's own id, and the element id of what `renderItem` draws for it. */
   id: string;
   sortOrder?: number;
 }

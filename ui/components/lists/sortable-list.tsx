@@ -16,7 +16,7 @@ import { inSortOrder, type SortableItem, sortOrderAt } from './sort-order';
 
 export interface SortableListProps<Item extends SortableItem> {
   items: readonly Item[] | Subscribable<readonly Item[]>;
-  /** Its outermost element carries the item's id, and its drag handle the class `sortHandle`. */
+  /** Draws an item: the outermost element must carry the item's id, and the drag handle the class `sortHandle`. */
   renderItem(props: { item: Item; listId: string; sortHandle: string }): ReactNode;
   /** Anything but "asc" puts larger sort orders first. */
   sortDirection?: string;
@@ -25,7 +25,7 @@ export interface SortableListProps<Item extends SortableItem> {
   listsGroup?: string;
   /** The moved item has its new `sortOrder` already; storing it is left to the owner. */
   onUpdate?(move: { items: Item[]; ixMoved: number[] }): void;
-  /** With it, items may be dropped in from other lists of the group. */
+  /** Told of an item dropped in from another list of the group. When absent, none can be. */
   onAdd?(itemId: string, sortOrder: number): void;
   minHeight?: CSSProperties['minHeight'];
   paddingBottom?: CSSProperties['paddingBottom'];

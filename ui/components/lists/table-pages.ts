@@ -7,7 +7,7 @@ export interface TableSearch<T extends Row> {
   table: Table<T>;
   searchText: string;
   sortBy?: SortBy;
-  /** Without it, every word of the text must occur in some field. */
+  /** Turns the text into a filter. When absent, every word of the text must occur in some field. */
   getFilter?(searchText: string): DataFilter | undefined;
 }
 

@@ -69,7 +69,7 @@ export function usePages<Item>({
   const [{ items, status }] = useObservable(pages.state);
   const shownItems = filterItems ? filterItems(items) : items;
 
-  // Not after a failure, which would repeat without end: then only a scroll asks again.
+  // Fills the screen. After a failure only a scroll asks again, or it would repeat without end.
   useEffect(() => {
     if (status === 'idle' && shownItems.length < fillCount) void pages.loadNext();
   });

@@ -1,7 +1,7 @@
 /** Answers the texts of the QR codes in the video's current frame. */
 export type FrameReader = (video: HTMLVideoElement) => Promise<string[]>;
 
-// Only some browsers have it.
+// The browser's own reader of codes, which not all browsers have.
 declare const BarcodeDetector: new (options: {
   formats: string[];
 }) => { detect(video: HTMLVideoElement): Promise<{ rawValue: string }[]> };

@@ -108,7 +108,7 @@ export function Typeahead<Item extends TypeaheadItem>(props: TypeaheadProps<Item
 
   const listActionsByKey: Record<string, () => void> = {
     Tab: () => pick(results[Math.max(activeIndex, 0)]),
-    // Of several, a person must choose one.
+    // Picks the only result at once. Among several, the arrows must have chosen one.
     Enter: () => pick(results.length === 1 ? results[0] : results[activeIndex]),
     ArrowDown: () => activate((activeIndex + 1) % results.length),
     ArrowUp: () => activate((activeIndex > 0 ? activeIndex : results.length) - 1),

@@ -34,7 +34,7 @@ export class MarkdownWriter {
     return $convertToMarkdownString(forms, undefined, true);
   }
 
-  /** For an element in which something has changed. */
+  /** Drops the text kept of an element: something in it has changed. */
   forget(element: LexicalNode): void {
     this.#textsByElement.delete(element);
   }

@@ -15,7 +15,7 @@ const VERBATIM = new RegExp(`${WEB_ADDRESS.source}|${mentionRegex().source}`, 'g
 const FORMAT_MARK = /[*_`~]/g;
 /** The library takes these for escapes when it reads a text, but writes them as they are. */
 const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~])|&(?=#(?:\d+|x[\da-f]+);)/gi;
-/** Or its own marks would join the fence, and its own spaces would be taken for padding. */
+/** Code that needs a space at each end: its marks would join the fence, or its spaces be taken for padding. */
 const NEEDS_PADDING = /^`|`$|^ .*[^ ].* $/;
 
 const MARKED_FORMATS = ['bold', 'italic', 'strikethrough', 'highlight'] as const;
@@ -154,7 +154,7 @@ function isBesideMark(
   if (!endsFormat(neighbour, node)) return false;
   if (hasPunctuation(neighbour, neighbourEdge)) return true;
   if (ONE_LETTER.test(neighbour.getTextContent())) {
-    // It is a code itself where it stands beside a mark on its far side.
+    // The neighbour's one letter is written as a code if a mark stands on its far side.
     const beyond = edge === START ? neighbour.getPreviousSibling() : neighbour.getNextSibling();
     if (isBesideMark(neighbour, edge, beyond, neighbourEdge)) return true;
   }

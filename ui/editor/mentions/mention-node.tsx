@@ -22,7 +22,7 @@ const MENTION_ATTRIBUTE = 'data-editor-mention';
 
 /** A mention in the editor's document, shown as a chip. */
 export class MentionNode extends DecoratorNode<JSX.Element> {
-  // Not `#private`: the editor copies and compares its nodes by such fields.
+  // Named with underscores, as the editor's library wants it: it copies and compares its nodes by such fields.
   readonly __link: MentionLink;
 
   constructor({ kind, id, label }: MentionLink, key?: NodeKey) {

@@ -36,7 +36,7 @@ import {
 export interface MentionsPluginProps {
   /** Kept true while the menu shows results, so that other plugins leave it the keys. */
   mentionsOpen?: Observable<boolean>;
-  /** Without it, the group that is active at the time of each search. */
+  /** The group whose records come first. When absent, the one that is active at the time of each search. */
   groupId?: string;
 }
 

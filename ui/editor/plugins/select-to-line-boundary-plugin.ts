@@ -20,7 +20,7 @@ export function SelectToLineBoundaryPlugin() {
   return null;
 }
 
-/** Only the page knows where its lines wrap, so its own selection finds the edge. */
+/** Finds the line's edge with the page's own selection: nothing else knows where lines wrap. */
 function $extendToLineEdge(editor: LexicalEditor, side: 'left' | 'right'): boolean {
   const selection = $getSelection();
   const pageSelection = window.getSelection();

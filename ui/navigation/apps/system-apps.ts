@@ -36,7 +36,7 @@ export const systemApps: AppNav[] = [
   identityApp,
   notificationsApp,
   settingsApp,
-  // Only a phone's shell sets this property.
+  // The property is set by a phone's shell.
   ...('__NATIVE_THEME' in globalThis ? [mobileSettingsApp] : []),
 ];
 

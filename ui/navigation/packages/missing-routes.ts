@@ -12,7 +12,7 @@ import { findRunnableVersion } from './runnable-version';
 export interface MissingRoutesReason {
   heading: string;
   text: string;
-  /** Only the user's consent is missing, and this asks for it. */
+  /** The setting that holds the user's consent, if nothing else is missing. */
   consent?: PersistentVar<boolean>;
 }
 

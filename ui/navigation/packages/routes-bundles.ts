@@ -28,7 +28,7 @@ const ROUTES_PATIENCE_MS = 3000;
 interface LoadedRoutes {
   fileId?: string;
   routes: readonly IOrvelUIRoute[];
-  /** Of the latest load that has asked for them. */
+  /** Numbers the latest load that has asked for these routes. */
   loadNumber: number;
 }
 
@@ -37,7 +37,7 @@ const { runtimeStates } = packagesContract.observables;
 const stepsByPackageId = new KeyedQueue();
 const loadedRoutesByPackageId = new Map<string, LoadedRoutes>();
 let loadCount = 0;
-/** Of the versions whose apps the launcher shows. */
+/** The versions whose apps the launcher shows. */
 const versionIdsByPackageId = new Map<string, string | undefined>();
 const watchDeviceChoice = deviceChoiceWatcher(refreshAppEntry);
 const reloadRoutesBundle = debounceByArgs(
@@ -51,7 +51,7 @@ const reloadRoutesBundle = debounceByArgs(
 
 let firstLoad: Promise<void> | undefined;
 
-/** Only the first call does anything. */
+/** Loads the routes of every package, and follows their changes from then on. Later calls do nothing. */
 export async function loadAllRoutes(): Promise<true | undefined> {
   if (firstLoad !== undefined) return undefined;
   firstLoad = loadInstalledPackages();
@@ -130,7 +130,7 @@ function inTurn(packageId: string, step: () => Promise<void>): void {
     );
 }
 
-/** With the apps of the version that the host runs, if it runs one: only its routes are here. */
+/** Adds the apps of the version that the host runs, if it runs one: only that version's routes are here. */
 async function attachAppNavs(row: Package): Promise<AppPackage> {
   const runningId = runtimeStates()?.[row.packageId]?.running?.packageVersionId;
   const running = runningId ? await PackageVersions().get(runningId) : undefined;
@@ -149,7 +149,7 @@ async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
   console.log(`loading routes bundle for ${owner.name}`);
   try {
     const version = await resolveRunnableVersion(owner);
-    // Without the user's consent, whoever opens one of its apps is asked for it.
+    // Whoever has not consented is asked when they open one of its apps.
     if (version && (await mayRunScreens(version.dataContext)))
       await registerRoutesOf(owner, version);
   } catch (error) {
@@ -157,7 +157,7 @@ async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
   }
 }
 
-/** Those of the version that the host runs, if it runs one: the views that they lead to are its own. */
+/** Registers the routes of the version that the host runs, if it runs one: they lead to that version's views. */
 export async function registerRoutesOf(
   { packageId, name }: NamedPackage,
   { pv: selected, dataContext }: RunnableVersion,

@@ -6,14 +6,14 @@ import { readBundle, readBundleEarly, runBundle } from './bundle-text';
 import { type NamedPackage, resolveRunnableVersion } from './runnable-version';
 
 interface Load {
-  /** Of the views that run; absent for those of the selected version, while none runs. */
+  /** The file of the views, as the host has told of the version that it runs. Absent while it runs none. */
   runningFileId?: string;
   hasFailed?: boolean;
   completion: Promise<void>;
 }
 
 const loadsByPackageId = new Map<string, Load>();
-/** Of the views that this window has run last. */
+/** The files of the views that this window has run last. */
 const fileIdsByPackageId = new Map<string, string | undefined>();
 
 /**
@@ -34,7 +34,7 @@ export function loadUIBundle(owner: NamedPackage, running?: ScreensBundle): Prom
   return load.completion;
 }
 
-/** For before the host has told what it runs, which is nearly always what is selected. */
+/** Reads the selected version's views before the host has told what it runs, which is nearly always the same. */
 export async function prefetchUIBundle(owner: NamedPackage): Promise<void> {
   if (loadsByPackageId.has(owner.packageId)) return;
   const fileId = (await resolveRunnableVersion(owner))?.pv.uiBundleFileId;
@@ -48,8 +48,8 @@ interface UIBundle {
 }
 
 /**
- * Nothing when its views are here. An app that has stopped and runs again, as after its user was out of the group, has the
- * same ones: run anew, they would begin with empty fields, as if they had been updated.
+ * The views to run; nothing when the same ones have run already, as of an app that stopped while its user was out of
+ * the group. Run anew, they would begin with empty fields, as if they had been updated.
  */
 async function readUIBundle(
   owner: NamedPackage,

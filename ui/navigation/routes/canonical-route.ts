@@ -26,7 +26,7 @@ function identityPathOf([first = '', second, third]: string[]): string | undefin
   const app = first.toLowerCase();
   if (app === 'identity') return sectionPath(second?.toLowerCase(), third);
   const section = SECTIONS_BY_FORMER_APP.get(app);
-  // These two apps had no action words: whatever follows them is an id.
+  // The former apps "contacts" and "groups" had no action words: whatever follows is an id.
   if (section === 'people' || section === 'groups') return below(section, second);
   return section && sectionPath(section, second);
 }

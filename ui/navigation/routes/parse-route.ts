@@ -1,5 +1,5 @@
 export interface ParsedRoute {
-  /** Without a slash at either end. */
+  /** The path, with no slash at either end. */
   pathname: string;
   query: URLSearchParams;
 }

@@ -38,7 +38,7 @@ export function registerOrvelUIRoute(route: IOrvelUIRoute): void {
   orvelUIRoutes([...others, route].sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0)));
 }
 
-/** For those that a package's new version has not registered again: they would go before its own. */
+/** Drops routes that a package's new version has not registered again: they would go before its own. */
 export function dropOrvelUIRoutes(former: readonly IOrvelUIRoute[]): void {
   orvelUIRoutes(orvelUIRoutes().filter((route) => !former.includes(route)));
 }
@@ -72,7 +72,7 @@ export function findRoute(
     try {
       return isRouteMatch(route, request, props);
     } catch (error) {
-      // Without a path it is tried for every screen, also for the one that would remove its package.
+      // A route without a path is tried for every screen, also for the one where its package could be removed.
       if (route.path) throw error;
       console.warn(`Skipping the failing route of ${route.orvelUIId}:`, error);
       return false;

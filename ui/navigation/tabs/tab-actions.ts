@@ -21,7 +21,7 @@ export function setSingleTabMode(isOn: boolean): void {
   isSingleTabMode = isOn;
 }
 
-/** Without `force`, a tab that shows the same route is activated instead. */
+/** Opens a tab, or activates one that shows the same route. `force` opens another all the same. */
 export function openNewTab(details: Omit<Tab, 'tabId'>, force = false): void {
   const tabs = activeTabs();
   const twin = tabs.find((tab) => tab.packageId === details.packageId && tab.path === details.path);

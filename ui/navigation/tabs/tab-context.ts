@@ -14,7 +14,7 @@ export function useTabPath(): string {
   return useObservable(tabPath ?? currentRoute)[0];
 }
 
-/** For a screen with views of its own, which begins anew when somebody goes to the route that it shows already. */
+/** Calls `begin` when somebody goes to the route that the screen shows already, as by a notification. */
 export function useRevisits(begin: () => void): void {
   const latest = useLatest({ begin, tabPath: useTabPath() });
   useEffect(() => {

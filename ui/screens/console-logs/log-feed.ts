@@ -35,7 +35,7 @@ export class LogFeed {
   readonly #subscription: Subscription;
   readonly #shownIds = new Set<string>();
   #rows: readonly ConsoleLog[] = [];
-  /** Not the oldest row shown: a live row may be older than rows that no page has brought yet. */
+  /** Where the next page begins. The oldest row shown may be a live one, older than rows yet to come. */
   #lastPagedRow: ConsoleLog | undefined;
   #hasReachedOldest = false;
   #isLoading = false;

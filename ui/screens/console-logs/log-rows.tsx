@@ -8,7 +8,7 @@ import { MobileLogCard } from './mobile-log-card';
 
 export interface LogRowsProps {
   rows: readonly ConsoleLog[];
-  /** Without them, the rows are cards. */
+  /** The columns of the table. When absent, the rows are cards. */
   columns?: readonly LogColumn[];
   colorMode: ColorMode;
   scrollArea: RefObject<Element | null>;

@@ -60,7 +60,7 @@ export function MaintenanceButtons({ reload }: { reload(): void }) {
           title="More compaction options"
           data-bs-toggle="dropdown"
           aria-expanded="false"
-          // Not `disabled`: the menu's script would then leave the menu open.
+          // Inert, since the menu's script would leave the menu of a disabled button open.
           inert={isBusy}
         >
           <span className="visually-hidden">Toggle Dropdown</span>

@@ -31,7 +31,7 @@ export async function isSomebodySignedIn(): Promise<boolean> {
 }
 
 async function signIn(credentials: Credentials): Promise<void> {
-  // If somebody is signed in already, the reload shows their account, which the host would not replace.
+  // Somebody who has signed in elsewhere is not replaced: the reload shows their account.
   if (!(await isSomebodySignedIn())) await identityContract.tools.signIn(credentials);
   window.location.reload();
 }

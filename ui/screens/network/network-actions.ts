@@ -7,7 +7,7 @@ import { ask, tell } from '../../base/message-boxes';
 import { networkControlContract } from '../../clients/network';
 
 interface FailureTexts {
-  /** For a call that fails. */
+  /** What is logged when a call fails. */
   failure: string;
   /** Goes before the host's message. With it, a failed call is alerted as well as logged. */
   refusal?: string;

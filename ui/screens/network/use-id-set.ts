@@ -2,11 +2,11 @@ import { useState } from 'react';
 
 export interface IdSet {
   has(id: string): boolean;
-  /** Without `isIn`, the opposite of what it was. */
+  /** Puts an id in or takes it out. When `isIn` is absent, the opposite of what it was. */
   toggle(id: string, isIn?: boolean): void;
 }
 
-/** Which rows are open, or busy. */
+/** A set of ids as a component's state, such as of the rows that are open, or busy. */
 export function useIdSet(initialIds: Iterable<string> = []): IdSet {
   const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set(initialIds));
   return {

@@ -19,11 +19,11 @@ export interface RecordListProps<T extends NamedRow> {
   path: string;
   placeholderName: string;
   iconOf(row: T): string;
-  /** With it, Enter stores the row that it makes, and opens it. */
+  /** Makes a row of the typed name, which Enter then stores and opens. */
   newRow?(name: string): T | Promise<T>;
   /** Narrows the list. Like `isAffectedBy`, it must stay the same between renders. */
   filter?: DataFilter;
-  /** Without it, every change of the table loads the list again. */
+  /** Whether a change loads the list again. When absent, every change of the table does. */
   isAffectedBy?(change: DataChangedEvent<T>): boolean;
 }
 

@@ -21,7 +21,7 @@ const USER_VARIABLES = {
 const SYSTEM_VARIABLES = {
   placeholderName: 'system variable',
   filter: { userCreated: { $ne: true } },
-  // Their values change with every click in the window, and the list shows none of them.
+  // The values of system variables change with every click in the window, and the list shows none of them.
   isAffectedBy: ({ dataObject, op }: Change) => !dataObject.userCreated && op !== 'update',
 };
 

@@ -53,7 +53,7 @@ function ValueField({ id, doc }: VariableProps & { id: string }) {
     );
   }
   if (typeof value !== 'string') return <ReadOnlyValue id={id} value={value} />;
-  // Not the markdown editor, which would store a key such as "a_b" as "a\_b".
+  // A plain field: the markdown editor would store a key such as "a_b" as "a\_b".
   return (
     <textarea
       {...editing}

@@ -13,7 +13,7 @@ import { KeyCap } from '../../components/key-cap';
 import { ModalLayer } from '../../components/modal-layer';
 import { switchGroup } from '../../navigation/switch-group';
 
-/** Not the switcher's own state: that is built anew when the window's width changes its form. */
+/** Whether the dialog is open. The switcher cannot hold this: another width of the window builds it anew. */
 export const isCreateGroupDialogOpen = observable(false);
 
 const TITLE = 'Create New Group';
@@ -47,7 +47,7 @@ function Dialog() {
         ...details,
         name: checkedGroupName(name),
       });
-      // Also when the dialog was closed meanwhile.
+      // Done also if the dialog was closed meanwhile.
       switchGroup(await getUserContext(), groupId);
       close();
     } catch (failure) {

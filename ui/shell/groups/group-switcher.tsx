@@ -52,7 +52,7 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
       <button
         type="button"
         className="orvel-strip-button orvel-group-button"
-        // Until the groups are listed, it would name "Personal" in any of them.
+        // Hidden until the groups are listed: it would name "Personal" in any of them.
         style={{ visibility: loading ? 'hidden' : undefined }}
         title={label}
         aria-label={label}

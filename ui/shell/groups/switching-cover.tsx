@@ -3,7 +3,7 @@ import { useInertSiblings } from '../../base/hooks/use-inert-siblings';
 import { useObservable } from '../../base/hooks/use-observable';
 import { isSwitchingGroup } from '../../navigation/switch-group';
 
-/** Until the reload, what is on show belongs to one group and would write into another. */
+/** Covers the window until the reload: what is on show belongs to one group, and would write into another. */
 export function SwitchingCover() {
   return useObservable(isSwitchingGroup)[0] ? <Cover /> : null;
 }

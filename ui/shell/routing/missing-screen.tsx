@@ -13,7 +13,7 @@ import { FailureCard, RetryButton } from './error-cards';
 /** In place of a package's screen to which no route leads. */
 export function MissingScreen({ packageId }: { packageId: string }) {
   const [tryCount, setTryCount] = useState(0);
-  // Its rows may be on their way still. Whatever comes of them makes this entry anew.
+  // Changes with each of the package's rows that arrives, so that the reason is looked up again.
   const entry = useObservable(allPackages)[0].find((it) => it.packageId === packageId);
   const isFormerMember = useIsFormerMember();
   const reason = usePromise(() => explainMissingRoutes(packageId), undefined, [

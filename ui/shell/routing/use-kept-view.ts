@@ -36,7 +36,7 @@ export function useKeptView(latest: IOrvelUI | undefined) {
   };
 }
 
-/** So is an empty one with the focus: whoever has just sent a text may be typing the next. */
+/** Whether somebody may be typing in a field. An empty one counts too while it has the focus. */
 function isInUse(field: Element): boolean {
   const text = 'value' in field ? field.value : field.textContent;
   return field.isConnected && (text !== '' || field === document.activeElement);

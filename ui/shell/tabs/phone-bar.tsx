@@ -79,7 +79,7 @@ interface MenuContentProps extends OpenTabs {
   close(): void;
 }
 
-/** It lasts as long as the menu is open, so the menu always opens on its tabs. */
+/** What the open menu holds: the tabs, or the notifications. It begins anew, with the tabs, at each opening. */
 function MenuContent({ tabs, shown, summary, close }: MenuContentProps) {
   const [view, setView] = useState<'menu' | 'notifications' | 'back'>('menu');
   if (view === 'notifications') {

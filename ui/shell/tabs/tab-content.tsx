@@ -24,7 +24,7 @@ export interface TabContentProps {
 export interface TabErrorBoundaryProps {
   tabTitle: string;
   tabId: string;
-  /** With it, another route clears the failure of the last one. */
+  /** The tab's route. Another one clears the failure of the last. */
   path?: string;
   children?: ReactNode;
 }
@@ -113,7 +113,7 @@ const AppScreen = memo(function AppScreen({
   );
 });
 
-/** It stays open when the user is removed from the group, with what they have typed. */
+/** A package's screen, which stays open with what was typed there when the user is removed from the group. */
 function PackageScreen({ packageId, path }: Pick<Tab, 'packageId' | 'path'>) {
   const screen = UIRouter({ path, uiCategory: 'screen', props: {} });
   if (!screen) return <MissingScreen packageId={packageId} />;
