@@ -102,7 +102,13 @@ test('hidden tabs keep their screens, and the keys walk and close the tabs', asy
   await untilTabs('Apps', 'Console Logs', 'Tools*');
   await app.button('Close Tools').click();
   await untilTabs('Apps', 'Console Logs*');
-  await search.and(app.page.locator(':focus')).waitFor(); // they were typing there
+  const untilTypingThere = () => search.and(app.page.locator(':focus')).waitFor();
+  await untilTypingThere();
+  const tab = (title: string) => app.page.locator('.orvel-tab-label', { hasText: title });
+  await tab('Apps').click();
+  await app.button(/^Network offline/).click();
+  await tab('Console Logs').click();
+  await untilTypingThere();
   await chooseTheme(app.page, 'light');
   await app.button('Apps').hover();
   await app.until(

@@ -59,7 +59,11 @@ function StripTab({ tab, isActive }: { tab: Tab; isActive: boolean }) {
         className="orvel-tab-label"
         title={tab.title}
         aria-current={isActive && 'page'}
-        onMouseDown={(event) => event.preventDefault()} // the focus belongs in the tab
+        onMouseDown={(event) => {
+          event.preventDefault(); // the focus belongs in the tab, not on its label
+          if (!isActive && document.activeElement instanceof HTMLElement)
+            document.activeElement.blur();
+        }}
         onClick={() => activeTabId(tab.tabId)}
       >
         <TabLabel tab={tab} />
