@@ -192,6 +192,13 @@ test('the colour mode is stored, is in place before the first screen, and follow
     .and(first.locator(':focus'))
     .waitFor();
   await eventually(() => assert.deepEqual([preference(), mode()], ['light', 'light']));
+  await first.addInitScript(() => {
+    const noteTheme = () =>
+      document.body.setAttribute('data-first', document.documentElement.dataset.bsTheme!);
+    document.addEventListener('DOMContentLoaded', noteTheme);
+  });
+  await first.reload(); // which must not flash dark
+  assert.equal(await first.locator('body').getAttribute('data-first'), 'light');
   await first.close();
 
   const second = await openAt('settings', context);

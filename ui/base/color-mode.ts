@@ -20,8 +20,7 @@ export const colorModeLoaded: Promise<void> = Promise.all([
   colorMode.loadingPromise,
 ]).then(() => {
   colorModePreference.subscribe(applyPreference);
-  // The page starts dark. A stored mode that says otherwise was left by an interrupted change.
-  if (colorModePreference() !== 'dark' || colorMode() !== 'dark') applyPreference();
+  applyPreference();
 });
 
 function applyPreference(): void {
@@ -40,6 +39,7 @@ function preferenceToMode(preference: ColorModePreference): ColorMode {
 function paintPage(mode: ColorMode): void {
   const root = document.documentElement;
   root.setAttribute('data-bs-theme', mode);
+  window.sessionStorage.setItem('orvel.colorMode', mode); // the page itself reads it at a reload
   for (const { style } of [root, document.body]) {
     style.backgroundColor = mode === 'dark' ? DARK_BACKGROUND : '';
   }
