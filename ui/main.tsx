@@ -10,6 +10,8 @@ import { installShell } from './shell/install-shell';
 import { RootLayoutHost } from './shell/root-layout-host';
 
 installShell();
+// Loads the icons while the window starts: the tabs would jump aside as they come.
+document.fonts.load('1rem bootstrap-icons').catch(() => {});
 
 const container = document.getElementById('appContainer');
 if (!container) throw new Error('index is missing #appContainer');

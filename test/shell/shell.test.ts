@@ -332,6 +332,23 @@ test('a screen that holds up the window does not do so again after a restart', a
   await untilTabs('Apps', 'Settings', 'Variables*');
 });
 
+test('after a reload the tabs stand where they stay, beside the name of the group', async () => {
+  await app.page.addInitScript(() => {
+    const places = new Set<number>();
+    Object.assign(window, { places });
+    (function look() {
+      const tab = document.querySelector('.orvel-tab');
+      if (tab) places.add(tab.getBoundingClientRect().x);
+      requestAnimationFrame(look);
+    })();
+  });
+  await app.reload();
+  await app.button(/^Current group/).click();
+  await app.button('Personal').waitFor();
+  await press('Escape');
+  assert.equal(await app.page.evaluate('places.size'), 1);
+});
+
 test("neither a group's icon nor a tab's title can take the window", async () => {
   await app.page.evaluate(`{
     const groups = OrvelSDK.Groups(userContext.userDataContext);

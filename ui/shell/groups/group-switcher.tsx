@@ -6,6 +6,7 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { useRows } from '../../base/hooks/use-rows';
 import { GroupIcon } from '../../components/group-icon';
 import { Icon } from '../../components/icon';
+import { groups } from '../../navigation/globals';
 import { switchGroup } from '../../navigation/switch-group';
 import { MenuItem, StripMenu } from '../strip-menu';
 import { isCreateGroupDialogOpen } from './create-group-dialog';
@@ -23,12 +24,11 @@ const MENU_STYLE = {
 /** Shows in which store the window works, and switches to another. */
 export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
   const { userContext } = resolveDataContext();
-  const { rows: groups, loading } = useRows(Groups(userContext.userDataContext), {
-    disabled: { $ne: true },
-  });
+  const { rows } = useRows(Groups(userContext.userDataContext), { disabled: { $ne: true } });
   const [activeId] = useObservable(userContext.currentlyActiveGroupId);
   const { isOpen, close, rootProps, toggleProps } = useDropdown();
-  const active = groups.find(({ groupId }) => groupId === activeId) ?? PERSONAL;
+  // The active group's own store has named it already when the window is first drawn.
+  const active = [...rows, ...groups()].find(({ groupId }) => groupId === activeId) ?? PERSONAL;
   // Another member has named it, and every window shows it.
   const activeName = abridged(active.name, SUMMARY_MAX_LENGTH);
   const label = `Current group: ${activeName}`;
@@ -52,8 +52,6 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
       <button
         type="button"
         className="orvel-strip-button orvel-group-button"
-        // Hidden until the groups are listed: it would name "Personal" in any of them.
-        style={{ visibility: loading ? 'hidden' : undefined }}
         title={label}
         aria-label={label}
         {...toggleProps}
@@ -65,8 +63,8 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
       {isOpen && (
         <StripMenu style={MENU_STYLE} onClose={close}>
           {itemOf(PERSONAL)}
-          {groups.length > 0 && <hr className="dropdown-divider" />}
-          {groups.map(itemOf)}
+          {rows.length > 0 && <hr className="dropdown-divider" />}
+          {rows.map(itemOf)}
           <hr className="dropdown-divider" />
           <MenuItem
             onClick={() => {
