@@ -14,7 +14,7 @@ export interface ChunkDatabaseOptions {
   getDbSecret(): string | Promise<string>;
   /** Creates the file when it is missing. */
   openDatabase(path: string, key: string): ChunkConnection;
-  /** Also opens a file that was cut short. It is only read. */
+  /** Opens a file only to read it, also one that was cut short. */
   openDamaged(path: string, key: string): ChunkConnection;
 }
 
@@ -69,7 +69,7 @@ export class ChunkDatabase {
     return this.#connection;
   }
 
-  /** For work that may not wait. */
+  /** The open connection, at once. Fails when there is none. */
   opened(): ChunkConnection {
     if (!this.#connection) throw new Error('Chunk database not open');
     return this.#connection;

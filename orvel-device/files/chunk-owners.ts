@@ -39,7 +39,7 @@ export class ChunkOwners {
     claimIn(await this.#open(), storeId, hashes, sourceId);
   }
 
-  /** Also for chunks that have been lost: the stores may fetch them again. */
+  /** Takes over whose the chunks are, also of lost ones: the stores may fetch them again. */
   async copyFrom(other: ChunkDatabase, hashes: readonly string[]): Promise<void> {
     const rows = (await other.open()).all(`SELECT * FROM ChunkOwners WHERE hash ${IN_LIST}`, [
       JSON.stringify(hashes),
@@ -51,7 +51,7 @@ export class ChunkOwners {
     );
   }
 
-  /** For notes that have been lost: the stores' lists count once more, or nobody could read a file. */
+  /** Lets the stores' lists count once more after the notes were lost, or nobody could read a file. */
   async lookUpAgain(): Promise<void> {
     noteChunkOwners(await this.#database.open(), false);
     this.#adoption = undefined;

@@ -21,9 +21,9 @@ const NO_ANSWER = `${CHUNK_CALL} timed out`;
 const SILENCE_MS = 3000;
 /** More than pings and notices come to in that time. */
 const SIGN_OF_LIFE_BYTES = 8 * 1024;
-/** For all requests at once on a line of 60 kB a second. */
+/** How long an answer may take: as long as all requests at once on a line of 60 kB a second. */
 const LONGEST_WAIT_MS = 120_000;
-/** For whoever has yet to send a chunk: anybody can keep a line busy with something else. */
+/** The same for a device that has yet to send a chunk: anybody can keep a line busy with something else. */
 const LONGEST_FIRST_WAIT_MS = 18_000;
 
 /** A connected device, as one to ask for chunks. */

@@ -72,7 +72,7 @@ export class Collection {
     return { ...this.#result, state: 'skipped', reason };
   }
 
-  /** For a file that is saved or referenced while this runs. A new one gives its chunks. */
+  /** Keeps a file that is saved or referenced while this runs. A new one gives its chunks. */
   spare(storeId: string, fileId: string, chunkHashes?: readonly string[]): void {
     const key = keyOf(storeId, fileId);
     this.#keepChunks(chunkHashes ?? this.#expiredByKey.get(key)?.file.chunkHashes);

@@ -33,7 +33,7 @@ export interface FileServiceOptions extends StoreSources {
   readonly storage: HostChunkStorage;
   readonly wereRead: StoreReads['wereRead'];
   readonly storeIdsReadableBy: ReadableStores;
-  /** Without it, only connected devices are asked for chunks. */
+  /** Dials devices that may have a chunk. Left out, only connected ones are asked. */
   readonly dialSharers?: SharerDialler;
 }
 
@@ -66,7 +66,7 @@ export class FileService {
     setChunkDownloader((hash, storeId) => this.#exchange.download(hash, storeId));
   }
 
-  /** For each verified connection. */
+  /** Exchanges chunks with a device. Call it for each verified connection. */
   connect(peer: ChunkPeer): ChunkLink {
     return this.#exchange.connect(peer);
   }
@@ -106,7 +106,7 @@ export class FileService {
     return this.#migration;
   }
 
-  /** For the boot, which need not wait for it: files can be read meanwhile. Never fails. */
+  /** Moves the legacy chunks, if there are any. The boot need not wait: files can be read meanwhile. Never fails. */
   async migrateIfNeeded(): Promise<void> {
     if (this.#migrationState() !== 'pending') return;
     try {

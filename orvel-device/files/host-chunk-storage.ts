@@ -138,7 +138,7 @@ export class HostChunkStorage implements ChunkStore {
     return db.get<ChunkTotals>('SELECT count, bytes FROM ChunkTotals', [])!;
   }
 
-  /** Those that the database holds. The legacy folder is not asked. */
+  /** Which of the chunks the database holds. The legacy folder is not asked. */
   async storedAmong(hashes: readonly string[]): Promise<Set<string>> {
     const db = await this.database.open();
     const rows = db.all<{ hash: string }>(`SELECT hash FROM Chunks WHERE hash ${IN_LIST}`, [
@@ -190,7 +190,7 @@ export class HostChunkStorage implements ChunkStore {
     }
   }
 
-  /** By their place in the file, since the lists of their hashes may be damaged too. */
+  /** Copies the chunks that can be read, by their place in the file: the lists of their hashes may be damaged too. */
   async #copyReadable(damaged: HostChunkStorage, from: number): Promise<number> {
     const sql = 'SELECT rowid, * FROM ChunkContents WHERE rowid >= ? ORDER BY rowid LIMIT 1';
     let at = from;

@@ -124,7 +124,7 @@ export class BlockIndex {
     }
   }
 
-  /** Those of the hashes that the index lists in one of the grants. */
+  /** Which of the hashes the index lists in one of the grants. */
   listedAmong(grants: readonly LocalFolderGrant[], hashes: readonly string[]): Promise<string[]> {
     return this.#inTurn(async () => {
       const rows = await this.#db.all<{ hash: string }>(

@@ -22,7 +22,7 @@ export class BlockSource {
   /** The longest that it has kept us waiting when it last sent any. One that has never done so comes after all others. */
   slowestMs = Number.MAX_VALUE;
   readonly #link: DeviceLink;
-  /** It answers one call at a time, and those waiting there would run out of time. */
+  /** One call after another. The device answers one at a time, and those waiting there would run out of time. */
   readonly #calls = new KeyedQueue();
 
   constructor(link: DeviceLink) {

@@ -36,7 +36,7 @@ export class FolderWatch {
     };
   }
 
-  /** For when a grant has come or gone. Never fails. */
+  /** Watches the folders of the present grants. Call it when one has come or gone. Never fails. */
   followGrants(): Promise<void> {
     return this.#follow().catch((error) => console.error('Could not watch the folders:', error));
   }

@@ -73,10 +73,7 @@ export class FolderGrants {
     grantId: string,
     need: 'read' | 'write',
   ): Promise<LocalFolderGrant> {
-    let grant = await this.find(caller, grantId);
-    if (grant && grant.isMountPoint === undefined && grant.revokedAt === undefined) {
-      grant = await this.#lookAtPlace(grant);
-    }
+    const grant = await this.find(caller, grantId);
     if (!grant || grant.revokedAt !== undefined) throw noSuchGrant(grantId);
     if (need === 'write' && grant.mode !== 'readwrite') {
       throw new Error(`Permission denied: folder grant ${grantId} is read-only`);
@@ -91,13 +88,7 @@ export class FolderGrants {
     await this.#change(grant, { revokedAt: Date.now() });
   }
 
-  /** For grants from before this was noted. A folder that is missing is looked at another time. */
-  async #lookAtPlace(grant: LocalFolderGrant): Promise<LocalFolderGrant> {
-    const isMountPoint = await isMountPointAt(grant.absolutePath).catch(() => undefined);
-    return isMountPoint === undefined ? grant : this.#change(grant, { isMountPoint });
-  }
-
-  /** In turn, so that no other change of the grant undoes a revocation. */
+  /** Changes a grant in turn, so that no other change of the grant undoes a revocation. */
   #change(
     { grantId }: LocalFolderGrant,
     change: Pick<LocalFolderGrant, 'isMountPoint' | 'revokedAt'>,

@@ -256,7 +256,7 @@ test('where a disk was mounted, a folder without one is missing until it is gran
   assert.equal((await folders.list({ grantId })).entries.length, 1);
 });
 
-test('a grant from before this was noted takes up whether a disk is mounted there', {
+test('a grant notes whether a disk is mounted there', {
   skip: process.platform !== 'linux',
 }, async () => {
   const grants = LocalFolderGrants(device.personal);
@@ -264,9 +264,7 @@ test('a grant from before this was noted takes up whether a disk is mounted ther
     ['/proc', true],
     [folderWith(), false],
   ] as const) {
-    const grantId = newid();
-    await grants.save({ grantId, groupId, absolutePath, mode: 'read', createdAt: 1 });
-    for (let time = 0; time < 2; time++) await folders.stat({ grantId, relPath: '' });
+    const { grantId } = await folders.requestGrant({ groupId, mode: 'read', absolutePath });
     assert.equal((await grants.get(grantId))?.isMountPoint, isMountPoint);
     await folders.revokeGrant({ grantId });
   }

@@ -65,7 +65,7 @@ export class LocalFolders {
   readonly jobs = new FolderJobs();
   readonly #userContext: UserContext;
   readonly #index: BlockIndex;
-  /** By root, which grants can share: between a look at a path and its change comes no other. */
+  /** Changes in turn, by root, which grants can share: between a look at a path and its change comes no other. */
   readonly #changes = new KeyedQueue();
   /** Jobs that would undo each other's work: the indexings of a grant, the assemblies of a file. */
   readonly #lines = new KeyedQueue();
@@ -79,7 +79,7 @@ export class LocalFolders {
     this.watch = new FolderWatch(this.grants);
   }
 
-  /** For the operator alone. `pickFolder` is asked when the request names no folder. */
+  /** Grants a folder, on the operator's word alone. `pickFolder` is asked when the request names none. */
   async requestGrant(
     request: Input<'requestGrant'>,
     pickFolder: () => Promise<string | undefined>,

@@ -16,7 +16,7 @@ export type GrantedRoot = Pick<LocalFolderGrant, 'absolutePath' | 'isMountPoint'
 export interface Descent {
   /** Missing folders are made. */
   create?: boolean;
-  /** For our own names and listed ones: no link is followed, and the reserved folder is open. */
+  /** Takes the name as it is, since it is our own or was listed: no link is followed, and the reserved folder is open. */
   exact?: boolean;
 }
 
@@ -59,7 +59,7 @@ export class OpenFolder {
     this.relPath = relative(root, realPath).split(sep).join('/');
   }
 
-  /** It was a real path when it was granted, and must still be one, with a disk if it had one. */
+  /** Opens a granted folder. Its path must still be a real one, with a disk if it had one. */
   static async openRoot({ absolutePath, isMountPoint }: GrantedRoot): Promise<OpenFolder> {
     const root = await OpenFolder.#open(absolutePath, absolutePath, (realPath) => {
       if (realPath === absolutePath) return;
@@ -83,7 +83,7 @@ export class OpenFolder {
     return new OpenFolder(root, realPath, undefined);
   }
 
-  /** For calls that follow no link in the last place: `lstat`, `rename`, `mkdir`, `unlink`. */
+  /** The path of an entry, for calls that follow no link in the last place: `lstat`, `rename`, `mkdir`, `unlink`. */
   pathOf(name: string): string {
     return this.#handle ? `${DESCRIPTORS}/${this.#handle.fd}/${name}` : join(this.#realPath, name);
   }
@@ -109,7 +109,7 @@ export class OpenFolder {
     return name;
   }
 
-  /** Of the entry itself, also when it is a link; nothing when there is none. */
+  /** What the entry is, also when it is a link. Nothing when there is none. */
   async stat(name: string): Promise<BigIntStats | undefined> {
     try {
       return await lstat(this.pathOf(name), { bigint: true });
@@ -142,7 +142,7 @@ export class OpenFolder {
     });
   }
 
-  /** For reading. A link counts as the file it leads to, if that lies in the grant. */
+  /** Opens a file to read it. A link counts as the file it leads to, if that lies in the grant. */
   async openFile(name: string): Promise<{ handle: FileHandle; stamp: FileStamp }> {
     const { handle } = await openChecked(this.pathOf(name), READ_FLAGS, (realPath) =>
       this.#assertInside(realPath, name),

@@ -15,7 +15,7 @@ export function pathToNames(relPath: string): string[] {
   return names;
 }
 
-/** For what cannot be done to the root itself. */
+/** Splits off the last name. Refuses the root, which has none. */
 export function splitPath(relPath: string): { parentNames: string[]; name: string } {
   const parentNames = pathToNames(relPath);
   const name = parentNames.pop();

@@ -94,7 +94,7 @@ export class Mesh {
     this.elections.follow([...this.#servedByLink.values()]);
   }
 
-  /** For when notices may have been missed: this device slept, or the partner that sent them went. */
+  /** Asks all devices for news, since notices may have been missed: this device slept, or the partner that sent them went. */
   #catchUp(): void {
     this.syncEngine.syncNow().catch((error) => {
       console.error('Could not catch up with the other devices:', error);

@@ -5,7 +5,7 @@ export interface AcceptOptions {
   address: string;
   /** Whose connection it is, as far as that is proven: one who opens many pushes out only their own. */
   source: string;
-  /** For the metrics, such as "relay". */
+  /** The way it takes, as the metrics name it: "relay", say. */
   path: string;
   /** Opens the transport and gives the server's side of a connection over it. */
   open(): Promise<Connection>;
@@ -37,7 +37,7 @@ export async function acceptConnection(
   awaitHandshake(manager, connection, { address, source, path }, releaseSlot);
 }
 
-/** For a server's connection that holds a set-up slot already. */
+/** Goes through the handshake on the server's side. The connection holds a set-up slot already. */
 export function awaitHandshake(
   manager: ConnectionManager,
   connection: Connection,

@@ -62,7 +62,7 @@ export class CloudConnection {
     return parsed.data;
   }
 
-  /** For the service's calls of this device. One of the wrong shape gets an empty answer. */
+  /** Answers a call that the service makes. One of the wrong shape gets an empty answer. */
   answer<Request, Answer>(
     { name, request }: ServiceCall<Request, Answer>,
     handler: (request: Request) => NoInfer<Answer> | Promise<NoInfer<Answer>>,

@@ -13,7 +13,7 @@ import { PING_TIMEOUT_MS } from './device-link';
 const REACH_TIMEOUT_MS = 4000;
 // Relay credentials are good for a limited time.
 const ICE_REFRESH_MS = 60 * 60_000;
-/** Without them, most devices behind routers are out of direct reach. */
+/** When to ask again for ICE servers. Most devices behind routers are out of direct reach without one. */
 const ICE_RETRY_MS = 5 * 60_000;
 
 /** Stays connected to the optional cloud service, once it has been told where that is. */
@@ -39,7 +39,7 @@ export class CloudServer {
     this.check();
   }
 
-  /** For every new connection. Register its handlers in the listener itself. */
+  /** Called with every new connection. Register its handlers in the listener itself. */
   onConnected(listener: (current: CloudConnection) => void): () => void {
     return this.#connected.add(listener);
   }

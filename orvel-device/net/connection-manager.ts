@@ -60,7 +60,7 @@ export const STRANGER_GRACE_MS = 60_000;
 const SHUT_OUT_MS = 5 * 60_000;
 const MAX_SHUT_OUT = 1000;
 const MAX_GUEST_SOURCES = 1000;
-/** Without it, members who dial again and again would leave others one handshake every few seconds. */
+/** How many shares of the time handshakes have. With one, members who dial again and again would hold up all others. */
 const HANDSHAKE_WEIGHT = 8;
 
 type LinkListener = (link: DeviceLink) => void;

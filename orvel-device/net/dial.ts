@@ -8,10 +8,10 @@ import { SETUP_TIMEOUT_MS } from './transport-setups';
 export interface DialOptions {
   /** Becomes the connection's address. */
   address: string;
-  /** For the metrics, such as "websocket". */
+  /** The way it takes, as the metrics name it: "websocket", say. */
   path: string;
   reason: string;
-  /** Without it, any device that answers is welcome. */
+  /** The device that has to answer. Left out, any is welcome. */
   wanted?: Pick<DeviceInfo, 'deviceId' | 'userId'>;
   /** Opens the transport and gives the client's side of a connection over it. */
   open(): Promise<Connection>;

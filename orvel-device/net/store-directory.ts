@@ -34,7 +34,7 @@ export interface StoreDevices {
   readonly storeId: string;
   /** The user's own first. */
   readonly devices: readonly KnownDevice[];
-  /** Those that pass on all that is written. From a Reader's device only signed rows are taken. */
+  /** The devices that pass on all that is written. From a Reader's, only signed rows are taken. */
   readonly writers: readonly KnownDevice[];
 }
 

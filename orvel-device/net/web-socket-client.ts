@@ -16,7 +16,7 @@ export interface WebSocketClientOptions {
   getServerAddresses(): Promise<readonly string[]>;
   /** The cloud service's origin, or nothing. */
   cloudServerAddresses: readonly [] | readonly [string];
-  /** Without it nothing is scanned. */
+  /** How to look for devices on the own networks. Left out, nothing is scanned. */
   lan?: LanDiscoveryOptions;
 }
 

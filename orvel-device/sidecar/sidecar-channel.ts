@@ -106,7 +106,7 @@ export class SidecarChannel implements BinaryPeerTransport {
     this.#listeners.close.notifyAndClear();
   }
 
-  /** For the sidecar. */
+  /** Takes what the sidecar tells of the channel. */
   takeReport(report: ChannelReport): void {
     if (report.type === 'opened') this.#opened.resolve(true);
     else if (report.type === 'gathered') this.#gathered.resolve();
@@ -119,7 +119,7 @@ export class SidecarChannel implements BinaryPeerTransport {
     }
   }
 
-  /** For the sidecar. */
+  /** Takes what the other device has sent. */
   takeMessage(message: Uint8Array): void {
     if (!this.#unheard) this.#listeners.data.notify(message);
     else if (this.#unheard.push(message) > MAX_UNHEARD_MESSAGES)

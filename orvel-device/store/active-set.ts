@@ -44,7 +44,7 @@ export function voiceOf(row: Row = {}): string {
   return [signer, isOwners, isRelease, selectsVersion].join(' ');
 }
 
-/** Of a ranked row: as it was written, or a membership as it was read from that. */
+/** A version of a ranked row, as it was written, or a membership as it was read from that. */
 type Version = Change | (ChangePlace & Pick<GroupMember, 'role' | 'deleted'>);
 
 /**
@@ -100,7 +100,7 @@ export function fold(active: readonly Change[]): Row | undefined {
   return row;
 }
 
-/** For work on many records, which one that waits in the recovery queue must not stop. */
+/** The row, or nothing where its changes make none: one record in the recovery queue must not stop work on many. */
 export function foldIfPossible(active: readonly Change[]): Row | undefined {
   try {
     return fold(active);

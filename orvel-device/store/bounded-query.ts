@@ -11,7 +11,7 @@ import { parsePragma } from '../../sdk/orm/sql/pragmas';
 import { sqlTokens } from '../../sdk/orm/sql/tokens';
 import { toJSONString } from '../../sdk/util/serial-json';
 
-/** They describe the schema or the file, and answer at once however large the store is. */
+/** Pragmas that describe the schema or the file, and answer at once however large the store is. */
 const APPROVED_PRAGMAS = new Set([
   'foreign_key_list',
   'freelist_count',

@@ -20,7 +20,7 @@ const [QUOTE, BACKSLASH, COMMA, COLON, LIST, RECORD, LIST_END, RECORD_END] =
   Buffer.from('"\\,:[{]}');
 
 export interface LimitOptions {
-  /** Of a group, where one member's value would hold up the hosts of all others for seconds. */
+  /** Whether the store is a group's, where one member's value would hold up the hosts of all others for seconds. */
   isShared?: boolean;
   /** A row that counts by its signature, which a Reader may send too. */
   isSigned?: boolean;

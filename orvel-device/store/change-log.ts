@@ -85,7 +85,7 @@ export class ChangeLog {
     return liveChangesIn(this.#db.allSync<LiveChange>(LIVE_CHANGES_OF_ONE, params));
   }
 
-  /** By record id. A record without any is not in it. */
+  /** The live changes of several records, by record id. One that has none is left out. */
   liveChangesOfAll(tableName: string, recordIds: readonly string[]): Map<string, LiveChanges> {
     if (recordIds.length === 0) return new Map();
     const params = { tableName, recordIds: JSON.stringify(recordIds) };

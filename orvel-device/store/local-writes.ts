@@ -274,7 +274,7 @@ function fieldChange(
   return localChange(commit, record, { ...content, createdAt });
 }
 
-/** Of a device, what bears a time of its own: where it can be reached, and when it was last seen. */
+/** When a device was seen, or where it could be reached: these two fields bear a time of their own. */
 function observationTime(name: string, value: unknown): number | undefined {
   if (name === 'lastSeen' && value instanceof Date) return value.getTime();
   const updatedAt = name === 'reachability' && isPlainObject(value) ? value.updatedAt : undefined;

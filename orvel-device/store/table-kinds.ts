@@ -29,7 +29,7 @@ const RANKED_TABLES = new Set(['Groups', MEMBERS_TABLE, 'Packages', 'PackageVers
 /** A host reads all their rows at each start, and so would not start any more once they were huge. */
 const TABLES_READ_AT_START = new Set([...SIGNED_TABLES, DEFINITIONS_TABLE, DEVICES_TABLE, 'Tools']);
 
-/** Of the built-in tables, those that only people and packages write. Devices fill the others. */
+/** The built-in tables that only people and packages write. Devices fill the others. */
 const AUTHORED_TABLES = new Set([VARIABLES_TABLE, 'Files', 'PeerTypes', 'ToolTests']);
 
 export function hasSignedRows({ tableName, metaData }: NamedTable): boolean {

@@ -121,7 +121,7 @@ export class TrackedDataSource implements DataSource {
     return this.write((commit) => this.#delete(commit, recordId, options));
   }
 
-  /** Of a record that is given twice, the last counts. */
+  /** Saves the rows in one transaction. Where a record is given twice, the last counts. */
   async bulkSave(rows: Row[], options?: SaveOptions): Promise<Row[]> {
     if (rows.length === 0) return [];
     await this.#openToWrite();

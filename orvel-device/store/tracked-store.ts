@@ -13,7 +13,7 @@ import { Commit, type CommitSummary } from './commit';
 export interface StoreOptions {
   /** This device's clock, in milliseconds since the epoch. */
   now?: () => number;
-  /** Without it, this device may write every table. */
+  /** Who writes here, and in which groups they may. Left out, this device may write every table. */
   localUser?: { userId: string; isWriter(groupId: string): Promise<boolean> };
 }
 
@@ -37,7 +37,7 @@ export class TrackedStore {
   readonly #localUser: StoreOptions['localUser'];
   /** The place in the log up to which other devices may have read it, or have written to it. */
   sharedUpTo = 0;
-  /** By how much the system time was last set back in this run. */
+  /** How far the system time was last set back in this run. */
   setBackMs = 0;
   #clockOffset: number;
   readonly #listeners = new Set<(summary: CommitSummary) => void>();

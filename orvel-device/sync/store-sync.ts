@@ -153,7 +153,7 @@ export class StoreSync {
     }
   }
 
-  /** For a peer that offers this store but may not read it here. */
+  /** Takes the new key of a peer that offers this store but may not read it here. */
   async fetchRekeyedProfile(peer: SyncPeer): Promise<void> {
     this.#pullCount++; // it needs all that comes before anything is judged anew
     try {
@@ -164,7 +164,7 @@ export class StoreSync {
     }
   }
 
-  /** For the same, if this store has lost what lets them read it. */
+  /** Takes the grants of such a peer, if this store has lost what lets them read it. */
   async fetchLostGrants(peer: SyncPeer): Promise<void> {
     await fetchLostGrants(this.#context, this.#remote(peer));
     await this.settle(() => peer.pause());
@@ -179,7 +179,7 @@ export class StoreSync {
     return takeGrants(this.#context, grants);
   }
 
-  /** For a peer that may read this store here, but does not offer it. */
+  /** Asks a peer that may read this store here, but does not offer it, what has ended our own role. */
   fetchEndOfOwnRole(peer: SyncPeer): Promise<void> {
     return fetchEndOfOwnRole(this.#context, this.#remote(peer));
   }

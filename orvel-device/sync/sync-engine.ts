@@ -77,7 +77,7 @@ export class SyncEngine {
     return [this.#userContext.userId, ...this.#userContext.groupIds()];
   }
 
-  /** For a device that has proved who it is. Dispose the link when the connection closes. */
+  /** Begins to synchronise with a device that has proved who it is. Dispose the link when the connection closes. */
   connect(peer: SyncPeer): SyncLink {
     const link = new SyncLink(peer, {
       storeIds: () => this.storeIds(),
@@ -131,7 +131,7 @@ export class SyncEngine {
     for (const link of this.#linksSharing(storeId)) void link.pull(storeId);
   }
 
-  /** For maintenance, which empties queues without a commit. */
+  /** Tells that the recovery queue has changed. Maintenance empties it without a commit. */
   noteRecoveryChange(): void {
     this.#recoveryRevision++;
     this.#statusChanged.notify();

@@ -43,7 +43,7 @@ export interface SyncRules {
   accessLevelOf(dataContext: DataContext, peer: PeerIdentity): Promise<number>;
   /** Whether a key is the signed-in user's. Only devices that prove one share the personal store. */
   isOwnKey(publicKey: string): boolean;
-  /** By default the registered check, or the one that an owner-signed table's definition gives. */
+  /** The check that a table's rows must pass: the registered one, or that which an owner-signed table's definition gives. */
   writeCheckFor(metaData: ITableMetaData): TableWriteCheck | undefined;
   /** The row with this user's signature over it. Without it no row is signed again. */
   resign?(row: Row, tableName: string): Row;

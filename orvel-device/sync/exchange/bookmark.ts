@@ -9,7 +9,7 @@ export interface Bookmark {
   moveTo(position: number): void;
 }
 
-/** For a Writer's device: its stored checkpoint. Move it in the transaction of what it covers. */
+/** The stored checkpoint of a Writer's device. Move it in the transaction of what it covers. */
 export function storedBookmark(checkpoints: Checkpoints, deviceId: string): Bookmark {
   const { epoch } = checkpoints;
   return {

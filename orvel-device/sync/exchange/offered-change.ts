@@ -20,7 +20,7 @@ const MAX_TABLE_NAME_LENGTH = 256;
 /** About what a change takes in an answer besides its value and key. */
 const OVERHEAD_BYTES = 200;
 
-/** By hand, since the schema library leaves 8 KB of garbage for each change that it parses. */
+/** Checks a change by hand: the schema library leaves 8 KB of garbage for each one that it parses. */
 export function isOfferedChange(offered: unknown): offered is OfferedChange {
   if (!isPlainObject(offered)) return false;
   const { changeId, transactionId, tableName, recordId, op, path, createdAt } = offered;

@@ -119,7 +119,7 @@ export class Puller {
     return this.#list(remote, position, limit);
   }
 
-  /** So that the other device and the network work while we write. */
+  /** Asks for the next page, so that the other device and the network work while we write this one. */
   async #askAhead(remote: RemoteStore, { through, isLast }: ListAnswer): Promise<PageAhead> {
     // An empty page, for the end. It counts only if writing the last one has not moved us back.
     if (isLast) return { after: through, page: { through } };

@@ -22,7 +22,7 @@ import {
 } from './protocol';
 import { countFitting } from './serve-changes';
 
-/** Of a whole record, whose changes may have several long values. */
+/** The most that is fetched of one record, whose changes may have several long values. */
 const MAX_FETCHED_BYTES = 2 * MAX_VALUE_BYTES;
 
 /** One store of another device, as the calls show it. Nothing leaves here unparsed. */
@@ -47,12 +47,12 @@ export class RemoteStore {
     return ask(this.peer, 'sync.count', { ...request, store: this.#store }, answerSchemas.count);
   }
 
-  /** Those of `ids` that are active there, one answer at a time. */
+  /** Fetches the changes that are active there, one answer at a time. */
   async *get(ids: readonly string[]): AsyncGenerator<OfferedChange[]> {
     for await (const { changes } of this.#lookUp(ids)) yield this.parse(changes);
   }
 
-  /** Those of `ids` that are neither active there nor deletes that wait for their row. */
+  /** Which of the changes are neither active there nor deletes that wait for their row. */
   async filterToLacking(ids: readonly string[]): Promise<string[]> {
     const lacking = new Set(ids);
     for await (const { changes, waitingDeleteIds } of this.#lookUp(ids)) {
@@ -68,7 +68,7 @@ export class RemoteStore {
     return this.#complete((await this.#offeredFor(tableName, recordId)).filter(isAsked));
   }
 
-  /** For our own membership in a group that we may not read there: see `removed-member.ts`. */
+  /** What ended our own membership in a group that we may not read there: see `removed-member.ts`. */
   async endOfOwnRole(groupMemberId: string, shown: readonly Change[]): Promise<Change[]> {
     const grants = changesToBytes(shown);
     return this.#complete(await this.#offeredFor(groupMembersTableName, groupMemberId, { grants }));
@@ -151,7 +151,7 @@ export class RemoteStore {
   }
 }
 
-/** Without the transaction, by which a store knows what was written on its own device. */
+/** The change as it is stored here, without the transaction: by that a store knows what was written on its own device. */
 function offeredToChange(offered: OfferedChange, value: string | null): Change {
   const { changeId, tableName, recordId, op, path, createdAt } = offered;
   return makeChange({ tableName, recordId, op, path, value, createdAt }, idTime(changeId), null);

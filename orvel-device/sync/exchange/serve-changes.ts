@@ -44,7 +44,7 @@ export function listChanges(
   return { changes: offerBytes(context, page), through: last?.appliedAt ?? start, isLast };
 }
 
-/** Those that are still active. One that is not has a successor further on in the log. */
+/** The changes that are still active. Any other has a successor further on in the log. */
 export function getChanges(context: SyncContext, ids: readonly string[]) {
   const found = ids.map((id) =>
     context.store.db.getSync<OfferedChange>(`${OFFER} AND changeId = ?`, [id]),

@@ -63,7 +63,7 @@ export class ValuePieces {
     return this.#keptOf(id);
   }
 
-  /** For as long as somebody goes on asking for it. */
+  /** The value, which stays in memory as long as somebody goes on asking for it. */
   #keptOf(id: string): KeptValue | undefined {
     if (this.#kept?.id !== id) return undefined;
     clearTimeout(this.#timer);

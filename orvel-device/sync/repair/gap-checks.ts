@@ -19,7 +19,7 @@ export interface CheckedStores {
   storeIds(): string[];
   store(storeId: string): Promise<StoreSync>;
   peersSharing(storeId: string): SyncPeer[];
-  /** Without those that are still sending it. */
+  /** The devices that share the store, but for those that are still sending it. */
   idlePeersSharing(storeId: string): SyncPeer[];
 }
 

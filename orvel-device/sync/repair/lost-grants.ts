@@ -15,7 +15,7 @@ import { pullTables } from './start-tables';
 /** A profile is taken only once the grant is known. */
 const GRANT_TABLES = [MEMBERS_TABLE, USERS_TABLE];
 
-/** They list 10,000 memberships. Whoever offers the group chooses how many there are. */
+/** Enough for 10,000 memberships. Whoever offers the group chooses how many there are. */
 const MAX_REQUESTS = 20;
 
 /**
@@ -61,7 +61,7 @@ export async function takeGrants(context: SyncContext, grants: readonly Change[]
   }
 }
 
-/** By their key: anybody can shake hands under the id of somebody else. */
+/** Whether this device knows the user by that key. Anybody can shake hands under the id of somebody else. */
 async function isKnown(
   { dataContext }: SyncContext,
   { userId, publicKey }: PeerIdentity,

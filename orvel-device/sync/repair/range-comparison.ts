@@ -28,7 +28,7 @@ type Counter = (request: CountChangesRequest) => Promise<CountAnswer>;
 
 /** Finds where one side has ids that the other may lack, by counting ever smaller ranges of ids. */
 export class Comparison {
-  /** It gave up before the end. */
+  /** Whether it gave up before the end. */
   isTruncated = false;
   readonly #holder: Counter;
   readonly #other: Counter;

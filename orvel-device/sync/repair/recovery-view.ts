@@ -34,7 +34,7 @@ export function disputeOf(rows: TrackedRows, entry: SyncRecoveryEntry): Dispute 
   return { queued, queuedRow, rival, kept, lost };
 }
 
-/** Without `rows` when this device no longer has the table. */
+/** What the recovery screen shows of an entry. `rows` is left out when this device no longer has the table. */
 export function viewOf(entry: SyncRecoveryEntry, rows?: TrackedRows): RecoveryEntryView {
   const dispute: Partial<Dispute> = rows ? disputeOf(rows, entry) : {};
   const { queued, queuedRow, rival, kept, lost } = dispute;

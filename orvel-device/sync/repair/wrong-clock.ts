@@ -73,7 +73,7 @@ export async function rewriteFarChanges(context: SyncContext, place = () => 0): 
   }
 }
 
-/** By the system time at which one of them was written: when that really was. */
+/** Answers a function that turns the system time at which a far change was written into when that really was. */
 function writingTimes(
   { checkpoints, db, now, setBackMs }: TrackedStore,
   far: readonly FarChange[],

@@ -38,7 +38,7 @@ export async function downloadChunk(
   return registry.downloader?.(hash, storeId);
 }
 
-/** For a file row that is written here: the window, which has no chunks, leaves it to the host. */
+/** Notes that the chunks belong to a store, when a file row is written there. The window has none and leaves it to the host. */
 export async function claimChunks(
   hashes: readonly string[] = [],
   storeId?: string,

@@ -36,7 +36,7 @@ export interface ChunkStore {
   put(hash: string, bytes: Uint8Array): Promise<void>;
   /** Deletes those of the chunks that were stored before the time, and answers how many. */
   delete(hashes: readonly string[], storedBefore: number): Promise<number>;
-  /** For a caller that cannot let anything happen between its decision and the delete. */
+  /** Deletes at once, so that nothing can happen between the caller's decision and the delete. */
   deleteSync(hashes: readonly string[], storedBefore: number): ChunkTotals;
   /** In hash order. */
   list(options?: ChunkListOptions): Promise<ChunkEntry[]>;

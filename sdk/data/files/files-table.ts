@@ -96,7 +96,7 @@ export class FilesTable extends Table<FileRow> {
     return isComplete;
   }
 
-  /** For the collector. Another device may have saved the file again since, and needs it. */
+  /** Deletes the row of an unused file, unless another device has saved it again since and needs it. */
   async deleteFile(fileId: string): Promise<void> {
     const stored = await this.get(fileId);
     if (!stored) return;

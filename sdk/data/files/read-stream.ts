@@ -173,7 +173,7 @@ export class FileReadStream {
 
 interface Place {
   readonly position: number;
-  /** Of the chunk that holds the position. */
+  /** The place of the chunk that holds the position. */
   readonly index: number;
   readonly offset: number;
 }
