@@ -193,7 +193,7 @@ export class Device {
     await this.collectFiles();
   }
 
-  /** As once a day. Nobody is waited for, as when the device has run alone for a week. */
+  /** As once a day. Nobody is waited for. */
   async collectFiles(): Promise<void> {
     if (!this.#chunks) return;
     const { state, reason } = await this.#files!.collect();
