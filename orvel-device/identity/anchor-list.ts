@@ -75,7 +75,7 @@ export async function isServiceOnRecord({ userContext }: Account): Promise<boole
 }
 
 /** An account has one service. One that has moved would bar every new key under its old address. */
-export async function addServiceAnchor(account: Account, token?: string): Promise<void> {
+export async function addServiceAnchor(account: Account): Promise<void> {
   if (await isServiceOnRecord(account)) return;
   const { anchors: onRecord = [] } = await readProfileOfKey(account);
   // A user without anchors has just shown the mailbox, and may have lost them: see `restoreLostAnchors`.
@@ -84,7 +84,7 @@ export async function addServiceAnchor(account: Account, token?: string): Promis
   const sites = known.filter(({ type }) => type !== 'orvel-services');
   const anchors = normalizeAnchorList([...sites, requireServiceAnchor()]);
   // The service gets the list before the sites show it, so that no second session is needed once they do.
-  await publishAtService(account, anchors, token);
+  await publishAtService(account, anchors);
   await setAnchors(account, anchors);
 }
 
@@ -152,7 +152,7 @@ export async function storeAnchors(account: Account, anchors: AnchorRef[]): Prom
   await updateVariable(anchorsSetAtOf(account.userContext), () => Date.now());
 }
 
-async function publishAtService(account: Account, anchors: AnchorRef[], token?: string) {
+async function publishAtService(account: Account, anchors: AnchorRef[]): Promise<void> {
   const { userId } = account.userContext;
   const { publicKey } = account.keys;
   const readDocument = async () =>
@@ -164,7 +164,7 @@ async function publishAtService(account: Account, anchors: AnchorRef[], token?: 
     throw new Error("The key registry does not hold this account's current key");
   }
   if (isListIn(document, anchors)) return;
-  token ??= sessionTokenOf(userId);
+  const token = sessionTokenOf(userId);
   const request = signedRequest(account, (dated, key) => signAnchorChange(dated, anchors, key));
   await callRegistry(PUBLISH_ANCHORS_CALL, { ...request, token, anchors });
   // Contacts ask the service, and would never take a list that it does not show.

@@ -91,8 +91,10 @@ function bindRequest(account: Account, email: string) {
   return { ...signedRequest(account, sign), email };
 }
 
-async function putServiceOnRecord(account: Account, factor: string, { token }: AnchorSession) {
-  await addServiceAnchor(account, token).catch((error) => {
+/** Whoever has just shown the mailbox or the passkey may go on to add a site or rotate the key. */
+async function putServiceOnRecord(account: Account, factor: string, session: AnchorSession) {
+  holdSession(account.userContext.userId, session);
+  await addServiceAnchor(account).catch((error) => {
     throw new Error(
       `The ${factor} is saved, but cannot recover this account yet. ${errorMessage(error)}`,
     );

@@ -95,18 +95,17 @@ test('the account is registered, and an email is bound', async () => {
 test("an https anchor joins the service's, and the rotation waits for its document", async () => {
   const recovery = card(ada, 'Recovery email');
   const anchors = card(ada, 'Anchors');
+  // Binding the email has just opened a session.
   await anchors.fill('Anchor URL', world.site.anchor.url);
   await anchors.press('Add');
-  await anchors.see('Open a session first');
+  await anchors.see(world.site.anchor.url);
+  await anchors.see(world.service.url);
+
   await recovery.press('Send rotation code');
   await recovery.see('A code was sent to the recovery email.');
   await recovery.fill('Code from the email', world.mail.codeFor(email));
   await recovery.press('Open session');
   await recovery.see('Session open for about 10 minutes. You can rotate now.');
-  await anchors.press('Add');
-  await anchors.see(world.site.anchor.url);
-  await anchors.see(world.service.url);
-
   await recovery.press('Rotate signing key');
   await recovery.press("I've published this");
   await recovery.see('The new key is not listed yet');

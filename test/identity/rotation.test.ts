@@ -51,7 +51,6 @@ test('a rotation that is killed at every step loses no secret and no role, on an
   await laptop.identity.rotateKey({ publish: 'manual' }); // begun, and overtaken by the desk
   await laptop.program.stop('SIGKILL');
   await desk.call('removeGroup', removed);
-  await assert.rejects(desk.identity.rotateKey(), /Open a session first/);
   const { newPublicKey } = await desk.identity.rotateKey({ publish: 'manual' });
 
   // Only publishing needs a session, and a restart has ended it.
@@ -59,8 +58,10 @@ test('a rotation that is killed at every step loses no secret and no role, on an
     await desk.restart(death);
     await desk.identity.getKeyInfo();
     assert.equal(await desk.call('rotatedAway'), null);
-    if (death === 'published') await world.openSession(desk.identity, userId);
-    else {
+    if (death === 'published') {
+      await assert.rejects(desk.identity.rotateKey(), /Open a session first/);
+      await world.openSession(desk.identity, userId);
+    } else {
       await eventually(async () => {
         const { notifications } = await desk.notifications.listNotifications({ activeOnly: true });
         assert.ok(notifications.some(({ title }) => title === 'Your key change is not finished'));
