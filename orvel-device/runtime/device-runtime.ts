@@ -255,7 +255,7 @@ export class DeviceRuntime {
       try {
         await notifications.receiveEnvelope(envelope);
       } catch (error) {
-        // It may be about a group that another device of the user has joined.
+        // The letter may be about a group that another device of the user has joined.
         if (await this.reads.wereRead([this.userContext.userId])) throw error;
         throw new LetterForOtherDevice(errorMessage(error));
       }

@@ -148,7 +148,7 @@ async function anchorVerdict(
     presentedPublicKey: presentedKey,
     outcomes: outcomes ?? (await askAnchors(anchorsToAsk(record), userId)),
   });
-  // For this device's own key, the registry's whole verdict counts: it tells only whether that is still the user's.
+  // The registry's whole verdict counts for this device's own key: it tells only whether that is still the user's.
   if (record.anchors?.length || isOurs) return verdict;
   // The user never chose the registry, so it may only pass on what their own key has signed.
   return verdict.state === 'confirmed-rotation' ? verdict : { ...verdict, state: 'pending' };

@@ -76,21 +76,13 @@ function useConnections(deviceCount: number | undefined): ConnectionSummary[] {
   const [connections, setConnections] = useState<ConnectionSummary[]>([]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the count only restarts the poll
   useEffect(() => {
-    let latestRun = 0;
-    let shownRun = 0;
     async function poll(): Promise<void> {
-      const run = ++latestRun;
       const answer = await networkDiagnosticsContract.tools.getConnections().catch(() => undefined);
-      if (run < shownRun) return;
-      shownRun = run;
       setConnections(answer?.connections ?? []);
     }
     void poll();
     const timer = setInterval(() => void poll(), POLL_MS);
-    return () => {
-      clearInterval(timer);
-      shownRun = Number.POSITIVE_INFINITY;
-    };
+    return () => clearInterval(timer);
   }, [deviceCount]);
   return connections;
 }
