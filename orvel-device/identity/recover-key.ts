@@ -5,6 +5,7 @@ import type { RuntimeCredentialStore } from '../runtime/types';
 import { type Account, type KeyCustody, readOwnProfile } from './account';
 import { readRegistry } from './anchor-fetcher';
 import { storeAnchors } from './anchor-list';
+import { viewAnchors, viewToOutcome } from './anchor-views';
 import { isAwaitingPlacement, publishKey, stageKey } from './publish-key';
 import { isServiceAnchor, requireServiceAnchor, serviceAnchor } from './service-anchor';
 
@@ -26,19 +27,29 @@ export async function recoverKey(
   { userId, ...publication }: KeyPublication & { userId: string },
 ): Promise<KeyRecoveryResult> {
   const anchors = await findAnchors(userId, publication);
+  const heeded = publication.publish === 'manual' ? anchors : await withoutSilent(anchors, userId);
   const { issuedAt, ...keys } = await stageKey(host, userId);
   const { publicKey } = keys;
   const entry: AnchorKeyEntry = { publicKey, issuedAt, reason: 'lost' };
   const warnings = anchors.length > 0 ? [...WARNINGS] : [...WARNINGS, UNCHECKED];
-  if (isAwaitingPlacement(anchors, publication)) {
+  if (isAwaitingPlacement(heeded, publication)) {
     const manualDocument = buildAnchorDocument({ userId, currentKey: entry, anchors });
     return { publicKey, committed: false, manualDocument, warnings };
   }
 
-  await publishKey(anchors, userId, { entry, secretKey: keys.secretKey }, publication);
+  await publishKey(heeded, userId, { entry, secretKey: keys.secretKey }, publication);
   await host.setStagedKey(userId, { secretKey: keys.secretKey, issuedAt, anchors });
   await host.signIn(userId, keys.secretKey); // which begins with `finishRecovery`
   return { publicKey, committed: true, warnings };
+}
+
+/**
+ * Leaves out the sites that do not answer. One that is gone, or was mistyped, would otherwise bar the only way back, and
+ * contacts go by the anchors that answer too.
+ */
+async function withoutSilent(anchors: AnchorRef[], userId: string): Promise<AnchorRef[]> {
+  const views = await viewAnchors(anchors, userId);
+  return views.filter((view) => isServiceAnchor(view) || viewToOutcome(view).outcome !== 'abstain');
 }
 
 /** Part of every start: the one that a recovery signs in with may be cut short. */

@@ -110,6 +110,9 @@ test('an account that came back by its kept key alone hears of a takeover, and c
     Host.start(t, world.env),
   ]);
   await world.bindEmail(lost.identity, ada.userId);
+  const mistyped = { ...world.site.anchor, url: `${world.site.anchor.url}x` };
+  const { onRecord = [] } = (await lost.identity.getKeyInfo()).anchors ?? {};
+  await lost.identity.setAnchors({ anchors: [...onRecord, mistyped] });
   await lost.program.stop('SIGKILL');
   await world.openSession(thief.identity, ada.userId);
   const { publicKey: pendingKey } = await thief.identity.recoverKey({ userId: ada.userId });
@@ -131,6 +134,9 @@ test('whoever has lost every device gets the account back as docs/recovery.md sa
   const ada = newUser();
   const lost = await Host.start(t, world.env, ada);
   await world.bindEmail(lost.identity, ada.userId);
+  const mistyped = { ...world.site.anchor, url: `${world.site.anchor.url}x` };
+  const { onRecord = [] } = (await lost.identity.getKeyInfo()).anchors ?? {};
+  await lost.identity.setAnchors({ anchors: [...onRecord, mistyped] });
   await lost.program.stop('SIGKILL');
 
   const host = await Host.start(t, { ...world.env, ...(await cliEnvironment()) });
