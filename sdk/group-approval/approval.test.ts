@@ -328,19 +328,29 @@ test("a joiner under a member's id needs that member's key, or the anchors' word
   assert.equal(await roleOf(next), Writer);
 });
 
-test('an Admin who knows a member through the group alone can accept the key that they recovered with', async (t) => {
-  const { ann, group, groupId } = await newGroup();
-  const dan = anchored(newIdentity('Dan'), anchorAt('dan'));
-  await GroupMembers(group).delete(await addMember(group, dan, Writer));
-  const recovered = newIdentity('Dan', dan.userId);
-  t.after(() => setAnchorFetcher(undefined));
-  setAnchorFetcher(async () => listing(recovered));
-  await assert.rejects(approve(ann, groupId, recovered, Writer), /recovered .* Identity → Account/);
-  await acceptRecovery(ann.personal, dan.userId, recovered.keys.publicKey);
-  await approve(ann, groupId, recovered, Writer);
-  const { publicKey } = recovered.keys;
-  assert.equal(await getUserRole(groupId, dan.userId, ann.userContext, publicKey), Writer);
-});
+for (const [state, isRemoved] of [
+  ['removed', true],
+  ['present', false],
+] as const)
+  test(`an Admin who knows a ${state} member through the group alone can accept the key that they recovered with`, async (t) => {
+    const { ann, group, groupId } = await newGroup();
+    const dan = anchored(newIdentity('Dan'), anchorAt('dan'));
+    const membership = await addMember(group, dan, Writer);
+    if (isRemoved) await GroupMembers(group).delete(membership);
+    const recovered = newIdentity('Dan', dan.userId);
+    t.after(() => setAnchorFetcher(undefined));
+    setAnchorFetcher(async () => listing(recovered));
+    await assert.rejects(
+      approve(ann, groupId, recovered, Writer),
+      /recovered .* Identity → Account/,
+    );
+    await acceptRecovery(ann.personal, dan.userId, recovered.keys.publicKey);
+    await approve(ann, groupId, recovered, Writer);
+    const { publicKey } = recovered.keys;
+    assert.equal(await getUserRole(groupId, dan.userId, ann.userContext, publicKey), Writer);
+    const byLostKey = getUserRole(groupId, dan.userId, ann.userContext, dan.keys.publicKey);
+    assert.equal(await byLostKey, None);
+  });
 
 test('whoever approves of somebody above them leaves that member the role and the profile by which the group goes', async (t) => {
   const { ann, bob, group, groupId } = await newGroup();

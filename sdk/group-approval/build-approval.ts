@@ -18,6 +18,7 @@ import { groupRowToShare } from '../data/groups/share';
 import { decisionOf } from '../data/groups/signed-membership';
 import { versionsOf } from '../data/groups/versions-source';
 import { findResolution, isRecoveredKey } from '../data/key-resolutions';
+import { isContact } from '../data/users/contacts';
 import {
   dropStrangersProfile,
   findGrantedKey,
@@ -90,8 +91,14 @@ export async function confirmJoiner(
 
   // As a stranger they would be let in anew, also where another Admin has just removed them.
   if (grantedKey && !keySucceeds(profile, grantedKey)) {
-    const isReturning = readmitsFounder(await authorityOf(groupContext), joiner);
-    if (!isReturning) throw new Error(await whyNotTheMember(personal, joiner));
+    const authority = await authorityOf(groupContext);
+    const isReturning = readmitsFounder(authority, joiner);
+    // "Accept the new key" makes the person a contact under it. An Admin is removed first: others are in on their word.
+    const claim = { dataContext: personal, userId, presentedKey: publicKey };
+    const isAccepted = (await isRecoveredKey(claim)) && (await isContact(personal, joiner));
+    const isAdmin = (authority.roles.get(userId) ?? 0) >= GroupMemberRole.Admin;
+    if (!isReturning && (!isAccepted || isAdmin))
+      throw new Error(await whyNotTheMember(personal, joiner));
   }
   if (known && profile !== known && keySucceeds(profile, known.publicKey)) {
     const present = await Users(groupContext).get(userId);
