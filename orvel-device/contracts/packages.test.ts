@@ -5,7 +5,6 @@ import { getPackagesContractDefinition } from '../../sdk/contracts/system/packag
 import type { ContractNeed, PackagesContract } from '../../sdk/contracts/system/packages-shape';
 import type { ContractCallContext } from '../../sdk/contracts/types';
 import { newKeys } from '../../sdk/crypto/keys';
-import { GroupMembers } from '../../sdk/data/groups/members';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
@@ -13,7 +12,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
-import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, openLoadingPerson } from '../../test/support/loading';
 import { foundGroup, joinGroup } from '../../test/support/people';
 import {
   consuming,
@@ -23,8 +22,6 @@ import {
 } from '../../test/support/stored-packages';
 import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { toolsIn } from '../../test/support/system-tools';
-import { readReferences } from '../files/references';
-import { followPackageChanges } from '../packages/follow-changes';
 import { deleteSupersededChanges } from '../store/compaction';
 import { openTrackedStore } from '../store/tracked-tables';
 import { providePackages } from './packages';
@@ -101,8 +98,10 @@ test('a package that lacks a contract is added and waits, is told who could prov
   const removed = offers.find(({ packageId }) => packageId === tile.packageId);
   assert.match(removed?.sourceName ?? '', /^Removed from /);
   const fromDataContextId = removed?.sourceDataContextId;
-  await tools.installPackage({ packageId: tile.packageId, fromDataContextId });
+  const add = () => tools.installPackage({ packageId: tile.packageId, fromDataContextId });
+  await add();
   await eventually(() => assert.equal(loadingIn(group).stateOf(app), 'running 1.0.0'));
+  assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
 
   const stranger = newid();
   await assert.rejects(
@@ -110,67 +109,6 @@ test('a package that lacks a contract is added and waits, is told who could prov
     /nor one of your groups/,
   );
   assert.equal(person.userContext.groupDataContexts.has(stranger), false);
-});
-
-test('an app that went with its Admin is offered again as it was, and one that is here is not copied', async (t) => {
-  const { person } = await openLoadingPerson(t);
-  const { person: admin } = await openLoadingPerson(t);
-  const { person: deputy } = await openLoadingPerson(t);
-  const group = await foundGroup(person);
-  const tools = packagesIn(group);
-  const offers = async () => (await tools.listPackagesToAdd()).packages;
-  assert.deepEqual(await offers(), []); // before the store has a table of packages
-  for (const joiner of [admin, deputy]) await joinGroup(group, joiner, GroupMemberRole.Admin);
-  const [store, atAdmin, atDeputy] = await Promise.all(
-    [person, admin, deputy].map((user) => openGroupStore(user, group.dataContextId)),
-  );
-  followPackageChanges(person.userContext, NO_LINKS);
-  await atDeputy!.pullFrom(store!);
-  const ofAdmin = atAdmin!.dataContext;
-  const { packageId, row, version } = await storePackage(ofAdmin, {}, { name: 'Diary' });
-  await store!.pullFrom(atAdmin!);
-  assert.deepEqual(await offers(), []);
-
-  const memberships = GroupMembers(atDeputy!.dataContext);
-  const membership = await memberships.findOne({ userId: admin.userId });
-  const demoted = { ...membership!, role: GroupMemberRole.Writer };
-  await memberships.signAndSave(demoted, { endsApprovals: true });
-  await store!.pullFrom(atDeputy!);
-  await store!.sync.settle();
-  await eventually(async () => {
-    assert.equal((await offers()).length, 1);
-    assert.equal(await PackageVersions(group).count(), 0); // nothing was approved here unasked
-  });
-  const { usesByFileId } = await readReferences(group, person.databaseOf(group.dataContextId));
-  assert.ok(usesByFileId.has(version.packageBundleFileId!)); // or it would come back without its code
-
-  // Whoever was an Admin can still sign as one, and any Writer can store a dev version under a free id.
-  const { version: forged } = await storePackage(ofAdmin, {}, { name: 'Never approved' });
-  const activePackageVersionId = forged.packageVersionId;
-  await Packages(ofAdmin).signAndSave({ ...row, activePackageVersionId });
-  await PackageVersions(ofAdmin).delete(version);
-  const planted = { ...forged, packageId, packageVersionId: version.packageVersionId };
-  await PackageVersions(ofAdmin).signAndSave(
-    { ...planted, versionTag: 'dev' },
-    { restoreIfDeleted: true },
-  );
-  await store!.pullFrom(atAdmin!);
-
-  const [offer, ...others] = await offers();
-  assert.deepEqual([offer?.name, offer?.sourceName, others], ['Diary', 'Removed from Group', []]);
-  const add = () =>
-    tools.installPackage({ packageId, fromDataContextId: offer?.sourceDataContextId });
-  const added = await add();
-  assert.deepEqual(
-    [added.package.state?.running?.packageVersionId, added.warning],
-    [version.packageVersionId, undefined],
-  );
-  const restored = await PackageVersions(group).get(version.packageVersionId);
-  assert.equal(restored?.packageBundleFileId, version.packageBundleFileId);
-  // Nobody has chosen to run what its Admin, who may be its author, releases from now on.
-  assert.equal((await Packages(group).get(packageId))?.versionFollowRange, 'pinned');
-  assert.deepEqual(await offers(), []);
-  assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
 });
 
 test("a dev version that a Writer has put in place of an Admin's is not taken to another group", async (t) => {

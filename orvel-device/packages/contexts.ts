@@ -57,14 +57,15 @@ export async function isApprovedVersion(
  */
 export async function releaseSaveOptions(
   dataContext: DataContext,
-  { signedAt = 0 }: Pick<Package, 'signedAt'>,
+  { signedAt = 0, activePackageVersionId }: Partial<Package>,
   packageVersionId: string,
   releasedAt = 0,
 ): Promise<SaveOptions | undefined> {
   const goneAt = await deletedAt(PackageVersions(dataContext), packageVersionId);
   if (goneAt === undefined || goneAt < releasedAt) return { writtenAt: releasedAt };
-  // Any Writer can send a delete, and must not keep an update away. An Admin's word has moved the group on before.
-  return dataContext.groupId && signedAt < releasedAt ? ASKED : undefined;
+  // Any Writer can send a delete. It must not keep an update away, nor the release that the Admins have selected.
+  const isWanted = signedAt < releasedAt || activePackageVersionId === packageVersionId;
+  return dataContext.groupId && isWanted ? ASKED : undefined;
 }
 
 /** The package's row, as the user may sign it. */

@@ -7,13 +7,11 @@ import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { generateGroupShare, seedGroupContextFromShare } from '../../sdk/data/groups/share';
 import { Invites } from '../../sdk/data/invites';
 import { Packages } from '../../sdk/data/packages/packages';
-import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
-import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
-import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import { addMember, foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { storePackage, storeVersion } from '../../test/support/stored-packages';
@@ -164,38 +162,4 @@ test("an app's files are fetched before it moves to a release, and when a device
   isConnected = true;
   t.mock.timers.tick(30_000);
   await eventually(() => assert.equal(stateOf(app), 'running 1.1.0'));
-});
-
-test('a release that goes while its group is being read comes back only if the group still runs it', async (t) => {
-  const { person } = await openLoadingPerson(t);
-  const group = await foundGroup(person);
-  const { packageId, row, version } = await storePackage(group);
-  const { packageVersionId } = version;
-  const other = await storeVersion(group, packageId, { version: '0.9.0' });
-  await openGroupStore(person, group.dataContextId);
-  let wasRead = false;
-  const read = new Listeners<[string]>('Failed:');
-  followPackageChanges(person.userContext, {
-    ...NO_LINKS,
-    reads: { wereRead: async () => wasRead, onAwaitedRead: read.add.bind(read) },
-  });
-
-  const versions = PackageVersions(group);
-  const followed = () => inPackageTurn(group, packageId, async () => {});
-  for (const selected of [version, other]) {
-    wasRead = false;
-    await versions.delete(packageVersionId);
-    await followed();
-    assert.equal(await versions.get(packageVersionId), undefined);
-    const activePackageVersionId = selected.packageVersionId;
-    await Packages(group).signAndSave({ ...row, activePackageVersionId });
-    await followed();
-    wasRead = true;
-    read.notify(group.dataContextId);
-    await Packages(group).list(); // as is done there before
-    await nextTurn();
-    await followed();
-    const isBack = (await versions.get(packageVersionId)) !== undefined;
-    assert.equal(isBack, selected === version);
-  }
 });

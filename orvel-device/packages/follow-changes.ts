@@ -32,16 +32,13 @@ import {
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import { Throttle } from '../../sdk/util/throttle';
-import type { StoreReads } from '../mesh/store-reads';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
-import { keepGoneRow } from './gone-rows';
-import { keepNamedBundle, restoreNamedBundles } from './named-bundles';
 import { findReleaseOf } from './released-build';
-import { approveRenamedPackage, restoreSelectedRelease } from './removed-packages';
+import { approveRenamedPackage } from './removed-packages';
 import { followGroup } from './selection';
 
 const RETRY_INTERVAL_MS = 30_000;
@@ -53,7 +50,6 @@ export interface PackageNetwork {
     ConnectionManager,
     'getLinks' | 'onLinkOpened' | 'onSharingChanged'
   >;
-  readonly reads: Pick<StoreReads, 'wereRead' | 'onAwaitedRead'>;
 }
 
 /**
@@ -62,7 +58,7 @@ export interface PackageNetwork {
  */
 export function followPackageChanges(
   userContext: UserContext,
-  { connectionManager: connections, reads }: PackageNetwork,
+  { connectionManager: connections }: PackageNetwork,
 ): void {
   const personal = userContext.userDataContext;
   /** One synchronisation brings many rows of a package, and one look at them all is enough. */
@@ -79,11 +75,6 @@ export function followPackageChanges(
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
       await approveRenamedPackage(dataContext, packageId);
-      // What else comes with a delete may tell that the group runs another release by now.
-      if (await reads.wereRead([dataContextId])) {
-        await restoreSelectedRelease(dataContext, packageId);
-      }
-      await restoreNamedBundles(dataContext, packageId);
       await moveToRelease(dataContext, packageId);
       await rejoinGroup(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
@@ -140,10 +131,6 @@ export function followPackageChanges(
     }
   });
 
-  reads.onAwaitedRead((storeId) => {
-    const dataContext = contextOf(storeId);
-    if (dataContext) void followAll(dataContext);
-  });
   connections.onLinkOpened(fetchMissingFiles);
   connections.onSharingChanged(fetchMissingFiles);
   // A connected device may itself have been fetching them still, and does not tell when it has them.
@@ -155,21 +142,14 @@ export function followPackageChanges(
   }, RETRY_INTERVAL_MS).unref();
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
-    async ({ dataContextId, data: { dataObject, op } }) => {
-      follow(dataContextId, dataObject.packageId);
-      const store = op === 'delete' && contextOf(dataContextId);
-      if (store && dataObject.activePackageVersionId)
-        await keepGoneRow(store, Packages, dataObject);
-    },
+    ({ dataContextId, data }) => follow(dataContextId, data.dataObject.packageId),
   );
   userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
     PackageVersions(personal),
-    async ({ dataContextId, data: { dataObject, op, source } }) => {
-      const isDev = dataObject.versionTag === 'dev';
+    ({ dataContextId, data: { dataObject, source } }) => {
       // Whoever stores a dev build here loads it too.
+      const isDev = dataObject.versionTag === 'dev';
       if (source === 'remote' || !isDev) follow(dataContextId, dataObject.packageId);
-      const store = op === 'delete' && contextOf(dataContextId);
-      if (store && !isDev) await keepGoneRow(store, PackageVersions, dataObject);
     },
   );
   // This device's choice. Mostly its version has been loaded before it was noted.
@@ -191,12 +171,7 @@ export function followPackageChanges(
   );
   userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
     Files(personal),
-    async ({ dataContextId, data: { dataObject, source, op } }) => {
-      const group = op === 'delete' && userContext.groupDataContexts.get(dataContextId);
-      if (group) {
-        const packageIds = await keepNamedBundle(group, dataObject);
-        for (const packageId of packageIds) follow(dataContextId, packageId);
-      }
+    ({ dataContextId, data: { dataObject, source, op } }) => {
       const ending = `-${BUNDLE_FILE_NAMES.package}`;
       if (source !== 'remote' || op === 'delete' || !dataObject.name?.endsWith(ending)) return;
       const packageId = dataObject.name.slice(0, -ending.length);

@@ -111,44 +111,23 @@ test('a device goes from a dev version to its release, whichever device released
   assert.deepEqual([stateOf(row), steps.length], ['running 1.0.0', 2]); // the build ran on
 });
 
-test('a Writer who renames an app and deletes the release that a group runs takes it from nobody', async (t) => {
+test('an app that a Writer has renamed goes on getting updates', async (t) => {
   const { person } = await openLoadingPerson(t);
   const group = await foundGroup(person);
   const writer = newIdentity();
   await addMember(group, writer, GroupMemberRole.Writer);
-  const { row, version } = await storePackage(group);
-  const unused = await storeVersion(group, row.packageId, { version: '0.9.0' });
-  const { packageVersionId: recordId, versionTag } = version;
+  const { packageId, row } = await storePackage(group);
   const synced = await openGroupStore(person, group.dataContextId);
   followPackageChanges(person.userContext, NO_LINKS);
-  const versions = PackageVersions(group);
-  const isBack = async () => {
-    const stored = await versions.get(recordId);
-    assert.deepEqual([stored?.versionTag, stored?.version], [versionTag, version.version]);
-    assert.equal((await readApprovedPackage(group, row.packageId))?.name, 'Renamed');
-  };
 
-  // Dated ahead, so that nobody's next version would count, and with a row of their own in its place.
-  const signedAt = Date.now() + 200_000;
-  const place = { tableName: versions.tableName, recordId };
-  const signed = (value: object) => addSignatureToObject(value, writer.keys.secretKey);
-  const renamed = signed({ ...row, name: 'Renamed', signedAt });
-  const planted = { ...version, versionTag: 'dev', version: '9.0.0', signedAt: signedAt + 1 };
-  const sender = { userId: writer.userId, publicKey: writer.keys.publicKey };
-  const changes = [
-    forgeChange({ tableName: 'Packages', recordId: row.packageId, value: renamed }, signedAt),
-    forgeChange({ ...place, op: 'delete' }, signedAt),
-    forgeChange({ ...place, value: signed(planted) }, signedAt + 1),
-  ];
-  const onVersionChanged = t.mock.fn();
-  versions.dataChanged.subscribe(onVersionChanged);
-  assert.ok(await synced.receive(changes, sender));
-  assert.ok(onVersionChanged.mock.callCount() > 0);
-  await eventually(isBack);
-
-  for (const id of [unused.packageVersionId, recordId]) await versions.delete(id);
-  await eventually(isBack);
-  assert.equal(await versions.get(unused.packageVersionId), undefined);
+  const signedAt = Date.now() + 200_000; // ahead, so that nobody's next version would count
+  const value = addSignatureToObject({ ...row, name: 'Renamed', signedAt }, writer.keys.secretKey);
+  const change = forgeChange({ tableName: 'Packages', recordId: packageId, value }, signedAt);
+  const { userId, keys } = writer;
+  assert.ok(await synced.receive([change], { userId, publicKey: keys.publicKey }));
+  await eventually(async () =>
+    assert.equal((await readApprovedPackage(group, packageId))?.name, 'Renamed'),
+  );
 });
 
 test('a version whose tables the store has left behind is not selected', async (t) => {

@@ -164,6 +164,11 @@ test('a release that was deleted from a group stays so until its author promotes
   await PackageVersions(group).signAndSave(next);
   await PackageVersions(group).delete(next.packageVersionId);
   assert.equal(await selectedAfterStart(), next.packageVersionId);
+
+  // Nor does the one that the group runs stay away for longer than until the next start.
+  await PackageVersions(group).delete(next.packageVersionId);
+  assert.equal(await selectedAfterStart(), next.packageVersionId);
+  assert.ok(await PackageVersions(group).get(next.packageVersionId));
 });
 
 test('a release replaces the older dev build that a group has of it, whoever has forged it first', async (t) => {

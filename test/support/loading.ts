@@ -18,7 +18,6 @@ export const NO_LINKS = {
     onLinkOpened: () => () => {},
     onSharingChanged: () => () => {},
   },
-  reads: { wereRead: async () => true, onAwaitedRead: () => () => {} },
 };
 
 /** Someone whose stores load packages into a `ScriptedRuntime`, or, if so told, have no runtime. */
