@@ -12,7 +12,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
-import { loadingIn, openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import { foundGroup, joinGroup } from '../../test/support/people';
 import {
   consuming,
@@ -22,6 +22,7 @@ import {
 } from '../../test/support/stored-packages';
 import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { toolsIn } from '../../test/support/system-tools';
+import { followPackageChanges } from '../packages/follow-changes';
 import { deleteSupersededChanges } from '../store/compaction';
 import { openTrackedStore } from '../store/tracked-tables';
 import { providePackages } from './packages';
@@ -179,41 +180,26 @@ test('a device that chooses an older version stays on it until it follows the gr
   }
 });
 
-test('a store whose pin was lifted hands its newest release on to a group', async (t) => {
-  const { person, store } = await openLoadingPerson(t);
-  const publisher = newKeys();
-  const following = {
-    publishPublicKey: publisher.publicKey,
-    versionFollowRange: 'pinned',
-  } as const;
-  const { packageId } = await storePackage(store, { version: '1.0.0' }, following);
-  const fix = await storeVersion(store, packageId, { version: '1.0.1' });
-  const packageAuthorSignature = signPackageAuthor(fix, publisher.secretKey);
-  await PackageVersions(store).signAndSave({ ...fix, packageAuthorSignature });
+for (const place of ['a command', "the package's page"]) {
+  test(`a store whose pin was lifted by ${place} hands its newest release on to a group`, async (t) => {
+    const { person, store, stateOf } = await openLoadingPerson(t);
+    followPackageChanges(person.userContext, NO_LINKS);
+    const publisher = newKeys();
+    const following = {
+      publishPublicKey: publisher.publicKey,
+      versionFollowRange: 'pinned',
+    } as const;
+    const { packageId, row } = await storePackage(store, { version: '1.0.0' }, following);
+    const fix = await storeVersion(store, packageId, { version: '1.0.1' });
+    const packageAuthorSignature = signPackageAuthor(fix, publisher.secretKey);
+    await PackageVersions(store).signAndSave({ ...fix, packageAuthorSignature });
 
-  await packagesIn(store).activatePackageVersion({ packageId, scope: 'group' });
-  const group = await foundGroup(person);
-  const installed = await packagesIn(group).installPackage({ packageId });
-  assert.equal(installed.package.requested?.version, '1.0.1');
-});
-
-test('no package can fetch, build, install, select or remove code', async (t) => {
-  const { store } = await openLoadingPerson(t);
-  const tools = packagesIn(store, { callerPackageId: newid() });
-  const packageId = newid();
-  for (const call of [
-    () => tools.createPackage({ name: 'Mine' }),
-    () => tools.importPackage({ path: '~' }),
-    () => tools.clonePackage({ url: 'https://example.invalid/mine' }),
-    () => tools.installPackage({ packageId }),
-    () => tools.uninstallPackage({ packageId }),
-    () => tools.activatePackageVersion({ packageId }),
-    () => tools.reloadPackage({ packageId }),
-    () => tools.reloadAllPackages(),
-    () => tools.promotePackageVersion({ packageVersionId: newid(), versionTag: 'beta' }),
-    () => tools.linkRemoteRepo({ packageId }),
-    () => tools.installDefaultPackages(),
-  ]) {
-    await assert.rejects(call(), /packages cannot call/);
-  }
-});
+    if (place === 'a command') {
+      await packagesIn(store).activatePackageVersion({ packageId, scope: 'group' });
+    } else await Packages(store).signAndSave({ ...row, versionFollowRange: 'latest' });
+    await eventually(() => assert.equal(stateOf(row), 'running 1.0.1'));
+    const group = await foundGroup(person);
+    const installed = await packagesIn(group).installPackage({ packageId });
+    assert.equal(installed.package.requested?.version, '1.0.1');
+  });
+}

@@ -35,6 +35,7 @@ import {
 } from './contexts';
 import { describePackage, readRequestedVersion } from './descriptions';
 import { runSelectedVersion } from './follow-changes';
+import { activateBestEligibleVersion } from './follow-rules';
 import { getPackagesHost, peekPackagesHost } from './host';
 import { findInstallSource } from './install-source';
 import { promoteVersion } from './promotion';
@@ -320,6 +321,8 @@ export class PackageManager {
       ? requireDataContext(this.#dataContext, fromDataContextId)
       : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
+    // In Personal, updates leave the row as it is. The copy takes the version that it names.
+    if (!source.groupId) await activateBestEligibleVersion(source, { packageId });
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);
     if (version && !(await isApprovedVersion(version, source))) throw new Error(UNAPPROVED_COPY);

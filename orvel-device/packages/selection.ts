@@ -19,7 +19,6 @@ import type { BuildOptions } from '../../sdk/package-runtime/gateways/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasRole } from './contexts';
-import { activateBestEligibleVersion } from './follow-rules';
 import { onceLoaded } from './once-loaded';
 
 /** Answers a warning when that leaves the group pinned. */
@@ -61,8 +60,6 @@ export async function followReleases(dataContext: DataContext, row: Package): Pr
     await Packages(dataContext).signAndSave({ ...row, versionFollowRange }, ASKED);
   }
   await followGroup(dataContext, row.packageId);
-  // In Personal a device's own update leaves the row as it is, and other groups copy the version that it names.
-  await activateBestEligibleVersion(dataContext, row);
 }
 
 /** Answers a warning when that leaves the device pinned. */
