@@ -13,16 +13,13 @@ import {
   hasUsersBuilds,
   installPackageFromBundles,
 } from '../../orvel-device/packages/source/install-bundles';
-import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { Logger } from '../../sdk/logging/logger';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { orvelCorePublishPublicKey } from '../../sdk/system/core-package';
-import { orvelCorePackageId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { environmentSetting } from '../../sdk/util/environment';
 import { buildPackageInstallerDeps } from './installer-deps';
@@ -44,40 +41,13 @@ export function startPackageServices(userContext: UserContext): void {
     });
   start(propagatePvOnChanged(userContext), 'Failed to start package propagation watcher:');
   logger.log('Package propagation watcher started');
-  const ownCore = ensureOrvelCoreInContext(userContext, userContext.userId);
-  start(
-    ownCore.then(() => finishFoundings(userContext)),
-    'Failed to ensure orvel-core:',
-  );
+  start(ensureOrvelCoreInContext(userContext, userContext.userId), 'Failed to ensure orvel-core:');
   start(syncDevBundles(userContext), 'Failed to sync dev bundles:');
   start(backfill(userContext), 'Failed to propagate the stored package versions:');
   setTimeout(
     () => start(scheduleRemoteCheck(userContext), 'Remote update check failed:'),
     REMOTE_CHECK_DELAY_MS,
   ).unref();
-}
-
-/**
- * A group has no core package yet if the window closed while it was founded. Its founder's devices see to that,
- * once they have read what others have done there since.
- */
-async function finishFoundings(userContext: UserContext): Promise<void> {
-  const ownCore = await Packages(userContext.userDataContext).get(orvelCorePackageId);
-  if (!ownCore) return; // a release without a feed has none to give
-  const { reads } = getDeviceRuntime(userContext);
-  async function finish(group: DataContext | undefined): Promise<void> {
-    if (!group || !(await hasRole(group, GroupMemberRole.Founder))) return;
-    if (!(await reads.wereRead([group.dataContextId]))) return;
-    // An Admin may have removed it.
-    const known = await pastVersionsOf(Packages(group), orvelCorePackageId);
-    if (known.length === 0) await seedOrvelCore(group.dataContextId);
-  }
-  const tryToFinish = (group: DataContext | undefined) =>
-    finish(group).catch((error) => {
-      if (!userContext.disposed) logger.error('Failed to ensure orvel-core in a group:', error);
-    });
-  reads.onAwaitedRead((storeId) => void tryToFinish(userContext.groupDataContexts.get(storeId)));
-  for (const group of [...userContext.groupDataContexts.values()]) await tryToFinish(group);
 }
 
 /** Installs the default packages. A group takes the copy that another store has, if there is one. */

@@ -30,17 +30,6 @@ test('the core package comes from the signed feed at the first start, and a grou
   assert.equal((await getPackage({ orvel }, orvelCorePackageId)).state?.status, 'running');
 
   feed.close();
-  // As if the window had closed while they were founded. From one, the core is removed on purpose.
-  const [unfinished, without] = await Promise.all(
-    ['Unfinished', 'Without'].map((name) => app.host.call('createGroup', name)),
-  );
-  await orvel.tool('installDefaultPackages', {}, '-c', without!);
-  await orvel.tool('uninstallPackage', { packageId: orvelCorePackageId }, '-c', without!);
-  await app.restart();
-  await eventually(() =>
-    assert.match(app.host.output, new RegExp(`Installed orvel-core in ${unfinished}`)),
-  );
-
   const { groupId } = await orvel.tool<{ groupId: string }>('create-group', { name: 'Home' });
   for (const installed of [true, false]) {
     assert.deepEqual(await orvel.tool('installDefaultPackages', {}, '-c', groupId), { installed });
@@ -50,7 +39,6 @@ test('the core package comes from the signed feed at the first start, and a grou
   await app.button('New Id').click();
   await app.button('Make one').click();
   await eventually(async () => assert.match(await app.field('Id').inputValue(), /^[0-9a-z]{25}$/));
-  assert.doesNotMatch(app.host.output, new RegExp(`Installed orvel-core in ${without}`));
 });
 
 test('a development host takes in the build that was made while it was down', async (t) => {
