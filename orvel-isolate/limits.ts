@@ -11,9 +11,9 @@ export const CODEC_LIMITS: CodecLimits = {
 };
 
 export const DEFAULT_LIMITS = {
-  /** For a delivery, and for a tool without a `timeoutMs` of its own. */
+  /** How long a delivery may take, and a tool without a `timeoutMs` of its own. */
   callTimeoutMs: 30_000,
-  /** For the evaluation of the source, and again for the start hooks. */
+  /** How long the source may take to run, and then the start hooks. */
   startTimeoutMs: 30_000,
   /** A worker that has missed a deadline and then this one is stuck, and is ended. */
   pingTimeoutMs: 5000,

@@ -24,7 +24,7 @@ export interface RuntimeServices extends HostServices {
   /** Nothing unless the provider is installed in this runtime. */
   resolveEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined;
   notifyHealth(packageId: string): void;
-  /** For whom an event or a value is being published right now: those who hear it here act for them too. */
+  /** The person for whom an event or a value is being published right now. Packages that hear it act for them too. */
   publisher?: Caller;
 }
 
@@ -47,10 +47,10 @@ export function variableGatewayOf({ options }: RuntimeServices) {
   return options.persistentVarGateway;
 }
 
-/** For what a package goes on doing after the call of somebody who is not the user. */
+/** The caller of what a package goes on doing after the call of somebody who is not the user. */
 export const NOBODY: Caller = { callerUserId: 'nobody' };
 
-/** For what a package does by itself, as in a start hook. */
+/** The caller of what a package does by itself, as in a start hook: the user. */
 export function ownCaller({ options }: RuntimeServices): Caller {
   return { callerUserId: options.getLocalUserContext()?.userId };
 }

@@ -34,7 +34,7 @@ export function createBridge(options: BridgeOptions, createRuntime: GuestRuntime
 export class Bridge {
   readonly #hostContracts: BridgeOptions['hostContracts'];
   readonly #limits: CodecLimits;
-  /** For what the package hands out, which goes on to the host. */
+  /** The limits of what the package hands out, which goes on to the host. */
   readonly #packageLimits: CodecLimits;
   readonly #runtime: GuestRuntime;
   #isDisposed = false;

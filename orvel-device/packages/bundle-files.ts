@@ -93,7 +93,7 @@ export async function saveBundleFile(
   text: string,
   name: string,
 ): Promise<{ fileId: string; fileHash: string }> {
-  // By this type and `keep`, the collector knows a bundle that no version names any more.
+  // The collector knows bundles by this type and `keep`, and deletes those that no version names any more.
   const metadata = { name, mimeType: 'application/javascript', keep: false };
   const { fileId, fileHash } = await Files(dataContext).saveFile(metadata, text);
   return { fileId, fileHash };

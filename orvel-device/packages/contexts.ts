@@ -92,7 +92,7 @@ export async function requirePackageVersion(
   throw new Error(`Package version ${packageVersionId} not found${place}`);
 }
 
-/** For who has left out "-c": the build tool, which names the next command, does not know the group. */
+/** Names the store that has it, for who has left out "-c": the build tool prints the next command without that. */
 async function otherPlace(
   dataContext: DataContext,
   find: (store: DataContext) => Promise<unknown>,

@@ -57,7 +57,7 @@ function changedContractsWarning(
   return `This release changes ${changed.join(' and ')}. Apps and agents that were made for v${earlierVersion} may fail with it. Next time, declare a new version of the contract instead.`;
 }
 
-/** For a release that takes a contract away which another package of the store uses. */
+/** Warns of a release that takes away a contract which another package of the store uses. */
 async function droppedContractsWarning(
   dataContext: DataContext,
   before: Manifest,

@@ -17,7 +17,7 @@ import { ensurePackageRecord, type SeedBundle, seedPackageInContext } from './se
 export interface OrvelCoreOptions {
   http?: PackageHttpClient;
   updateUrl?: string;
-  /** By default "stable". */
+  /** "stable" if absent. */
   followTag?: string;
   copyFromContexts?: DataContext[];
   bundle?: SeedBundle;

@@ -11,14 +11,18 @@ import {
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { readManifestHere } from '../../sdk/package-loading/bundles';
-import { type Owner, runsAsOwner, sharesUsersVariables } from '../../sdk/package-loading/same-code';
+import {
+  type NotedPackage,
+  runsAsNoted,
+  sharesUsersVariables,
+} from '../../sdk/package-loading/same-code';
 import { ID_LENGTH } from '../../sdk/util/id-digits';
 import { hasIdForm, isid } from '../../sdk/util/ids';
 import { packageDataContexts } from './contexts';
 import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
 
 /** Nothing tells which of several packages the user meant, or none was here. */
-const NO_OWNER: Owner = { dataContextId: '', publishPublicKey: '' };
+const NO_PACKAGE: NotedPackage = { dataContextId: '', publishPublicKey: '' };
 
 /**
  * Settles for which package a secret is when the user enters it: any group can have another under that id, now or later.
@@ -29,11 +33,11 @@ export function followEnteredSecrets(userContext: UserContext): void {
     if (!hasIdForm(packageId) || secret.name[ID_LENGTH] !== '_') return;
     const store = await findIntendedStore(packageId, secret, userContext);
     const row = store && (await Packages(store).get(packageId));
-    const owner = store && {
+    const intended = store && {
       dataContextId: store.dataContextId,
       publishPublicKey: row?.publishPublicKey ?? '',
     };
-    await updateVariable(ownerOf(secret, userContext), () => owner ?? NO_OWNER);
+    await updateVariable(notedPackageOf(secret, userContext), () => intended ?? NO_PACKAGE);
   };
 }
 
@@ -49,10 +53,10 @@ export async function mayUseSecret(
   if (!groupId) return true; // what runs in the personal store is the user's own choice
   if (!variable.isSecret) return sharesUsersVariables(dataContext, packageId);
 
-  const noted = ownerOf(variable, userContext);
+  const noted = notedPackageOf(variable, userContext);
   await noted.ensureLoaded();
-  const owner = noted();
-  return owner !== undefined && runsAsOwner(dataContext, packageId, owner);
+  const intended = noted();
+  return intended !== undefined && runsAsNoted(dataContext, packageId, intended);
 }
 
 async function findIntendedStore(
@@ -95,8 +99,8 @@ function storeIdIn({ name }: PersistentVarName): string | undefined {
   return storeId && isid(storeId) ? storeId : undefined;
 }
 
-function ownerOf({ name, scope }: PersistentVarName, userContext: UserContext) {
-  return persistentVar<Owner | undefined>(`secretOwner_${name}`, scope, {
+function notedPackageOf({ name, scope }: PersistentVarName, userContext: UserContext) {
+  return persistentVar<NotedPackage | undefined>(`secretOwner_${name}`, scope, {
     decision: UNASKED,
     userContext,
   });

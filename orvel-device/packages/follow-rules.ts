@@ -36,7 +36,7 @@ export async function activateBestEligibleVersion(
   if (!row || range === 'pinned') return { activated: false };
 
   const unmoved = { activated: false, activePackageVersionId: row.activePackageVersionId };
-  // It may be on its way here still, and any other could be older.
+  // The selected version may be on its way here still, and any other could be older.
   if (row.activePackageVersionId && !selected) return unmoved;
   const active = isDev ? undefined : selected;
   const isEligible = (candidate: PackageVersion) =>

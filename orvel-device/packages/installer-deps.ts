@@ -48,7 +48,7 @@ const LONGEST_RUN_MS = 3_600_000;
 /** Left to itself, git waits for ever for a server that has fallen silent. */
 const GIT_PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' };
 
-/** They end with the host. Else npm would go on writing into a folder that nobody waits for. */
+/** Programs that end with the host: npm would go on writing into a folder that nobody waits for. */
 const runningPrograms = new Set<ChildProcess>();
 process.on('exit', () => {
   for (const program of runningPrograms) program.kill();

@@ -243,7 +243,7 @@ export class PackageManager {
     return this.#describe(packageId);
   }
 
-  /** Without this, a build that the store has already, from another device, would not run here. */
+  /** Runs a package that was just added from a folder, also if another device had stored the same build before. */
   #runAdded(
     { packageId, packageVersion, warning }: AddedPackage,
     other?: string,

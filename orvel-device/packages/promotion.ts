@@ -45,7 +45,7 @@ export async function promoteVersion(
   const row = await requirePackage(dataContext, packageId);
   const release = await toRelease(dataContext, row, version);
   const isDraft = version.versionTag === 'dev';
-  // Then an earlier try was cut short before it selected the release.
+  // An earlier try was cut short after it had stored the release, and before it selected that.
   const isReleased = isDraft && release.versionTag === versionTag;
   if (!isReleased) assertPromotable(release, versionTag);
   await assertFitsTables(dataContext, row, version, { isDraft });

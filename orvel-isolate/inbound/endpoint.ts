@@ -63,7 +63,7 @@ export function createPackageEndpoint(
         try {
           return await served().call(call, context);
         } catch (error) {
-          // It is admitted anew, since the next build may ask for another level.
+          // The call is admitted anew: the next build may ask for another level.
           if (!(error instanceof RetiredBuildError)) throw error;
         }
       }

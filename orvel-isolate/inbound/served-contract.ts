@@ -27,7 +27,7 @@ import { accessObservable } from './observables';
 /** One contract version as one build answers it. */
 export interface ServedContract {
   readonly resolution: ContractResolution;
-  /** For everything but subscriptions. */
+  /** Answers everything but subscriptions. */
   readonly call: (...args: Required<Parameters<ContractProvider>>) => Promise<unknown>;
 }
 

@@ -170,7 +170,7 @@ function publish(
   }
 }
 
-/** For whom the package acts. The library's events do not know in which invocation of the user's they change. */
+/** The person for whom the package acts. The user, for a call that names no invocation, as the library's events do. */
 function callerOf({ build, caller, isAfterGuestCall }: HostCallOrigin): Caller {
   if (isAfterGuestCall) return NOBODY;
   return caller ?? ownCaller(build.services);

@@ -30,7 +30,7 @@ Object.freeze(CustomEvent.prototype);
 Object.freeze(WeakRef.prototype);
 Object.freeze(listenerPrototype());
 
-/** Of the records in which every event target of the process keeps its listeners. */
+/** The prototype of the records in which every event target of the process keeps its listeners. */
 function listenerPrototype(): object | undefined {
   const target = new EventTarget();
   target.addEventListener('sample', () => {});

@@ -17,7 +17,7 @@ const HOST_SECRET_NAMES = ['SECRET_KEY', 'USER_ID', 'DB_SECRET'];
 export interface LaunchOptions {
   /** Awaited only when a privileged package starts. */
   privilegedEnv?: { PATH?: string | Promise<string | undefined> };
-  /** By default in `public`, beside the folder of the running bundle. */
+  /** The one in `public`, beside the folder of the running bundle, if absent. */
   workerScriptPath?: string;
 }
 
@@ -75,7 +75,7 @@ function startProcess(
     windowsHide: true,
   });
   return new Promise((resolve, reject) => {
-    // It stays on: a later error, such as a write to an ended process, is told by the exit.
+    // Also takes later errors, such as a write to an ended process, of which the exit tells.
     child.on('error', reject);
     child.once('spawn', () => {
       endWithHost(child);

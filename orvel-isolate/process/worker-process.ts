@@ -44,16 +44,16 @@ export interface WorkerOptions {
 
 /** What led the package to a host call. */
 export interface InvocationOrigin {
-  /** That of the invocation which the host call names, as long as it is open. */
+  /** For whom the invocation is that the host call names, as long as it is open. */
   readonly caller?: Caller;
-  /** That invocation was for somebody else than the user, and has ended or missed its deadline. */
+  /** The named invocation was for somebody else than the user, and has ended or missed its deadline. */
   readonly isAfterGuestCall: boolean;
 }
 
 export interface InvokeOptions {
   /** What the call is named in the error of a missed deadline. */
   label: string;
-  /** Without one, the handler cannot call consumed contracts. */
+  /** For whom the handler calls consumed contracts. It cannot if this is absent. */
   caller?: Caller;
   timeoutMs?: number;
 }
@@ -101,7 +101,7 @@ export class WorkerProcess {
   #endReason?: Error;
   #onRequestClosed?: () => void;
   #unreadBytes = 0;
-  /** Of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
+  /** The length of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
   #unhandledChars = 0;
   #isPinged = false;
   #isDisposing = false;

@@ -167,8 +167,8 @@ async function readStoredManifest({
 }
 
 /**
- * For a build that has started. One with a stored manifest is installed before its code is tried,
- * so a broken one would count as running from then on, and take the place of a working one.
+ * Keeps the manifest of a build that has started, so that later starts need not read its bundle. Stored earlier, it
+ * would have a broken build installed before its code is tried, in place of a working one.
  */
 export async function storeManifest(build: PackageBuild): Promise<void> {
   const { dataContext, version, artifact, manifestText: manifest } = build;

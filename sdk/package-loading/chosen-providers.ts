@@ -10,8 +10,9 @@ import { errorMessage } from '../util/errors';
 import { providesContract } from './requirements';
 
 /**
- * Of several packages that offer one contract, the one that answered first goes on, on all devices and whichever
- * starts first: its users' rows are there. Another takes over once that one is disabled or gone, or offers it no more.
+ * Settles which of several packages answers for a contract: the one that answered first goes on, on all devices and
+ * whichever starts first, since its users' rows are there. Another takes over once it is disabled or gone, or offers the
+ * contract no more.
  */
 export async function settleProviders(
   dataContext: DataContext,

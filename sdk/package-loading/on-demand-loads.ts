@@ -18,7 +18,7 @@ const FAILED_STATUSES: readonly unknown[] = ['failed', 'unavailable', 'unsupport
 /** Loads a package because a call names it. Callers share one load, which never fails. */
 export function createOnDemandLoader(host: OnDemandHost): (packageId: string) => Promise<void> {
   const { dataContext } = host;
-  /** Or every call to a broken package would read and try it again. */
+  /** The selections that failed to load: every call to a broken package would read and try it again. */
   const failedSelectionsByPackageId = new Map<string, string>();
 
   async function loadForCall(packageId: string): Promise<void> {

@@ -8,7 +8,7 @@ import { readManifestHere, type SelectedVersion } from './bundles';
 
 type VersionsByTableName = ReadonlyMap<string, number>;
 
-/** By the hash of a bundle. While a made-up version of a table stands, each call on that table asks. */
+/** The tables of releases, by the hash of their bundle. Each call on a table whose version somebody made up asks. */
 const releasedTables = new BoundedMap<string, VersionsByTableName>(200);
 
 /**
@@ -29,7 +29,7 @@ export async function isRaisedByRelease(
   const releases = versions.filter(({ versionTag }) => versionTag !== 'dev').sort(byNewestFirst);
   let raisedBy: PackageVersion | undefined;
   for (const version of releases) {
-    // Of two Admins' releases under one number, the group may run the one that has not raised it.
+    // Two Admins may have released under one number, and the group run the release that has not raised the table.
     if (raisedBy && isNewerVersion(version.version, raisedBy.version)) return true;
     const tables = await readTables({ dataContext, row, version });
     if (!tables && countsAbsent) return true; // it may have

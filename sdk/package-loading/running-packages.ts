@@ -31,7 +31,7 @@ export interface PackageInstance {
 }
 
 export interface UnloadOptions {
-  /** By default "unloaded". */
+  /** "unloaded" if absent. */
   status?: PackageRuntimeStatus;
   reason?: string;
 }
@@ -195,7 +195,7 @@ export class RunningPackages {
     requirements.requestCheck();
   }
 
-  /** Of a version that goes on waiting, while one or another of its contracts comes or goes. */
+  /** Updates what a waiting version lacks, when one of its contracts has come or gone and it goes on waiting. */
   noteMissing(packageId: string, versionId: string | undefined, missing: MissingContract[]): void {
     const { board } = this.#services;
     const { status, waiting, running } = board.get(packageId) ?? {};

@@ -19,7 +19,7 @@ export interface PackageRuntimeState {
   waiting?: WaitingPackageVersion;
   /** No connected device had the files yet of a newer release that is to take over. */
   lacksUpdate?: boolean;
-  /** For the user. */
+  /** Why the package does not run, in words for the user. */
   reason?: string;
   lastError?: PackageLoadError;
   worker?: IsolatedPackageHealth;
@@ -35,7 +35,7 @@ export type PackageRuntimeStatus =
   | 'disabled'
   /** The selected version cannot be read here. */
   | 'unavailable'
-  /** It has provider code that this process cannot run. */
+  /** The package has provider code that this process cannot run. */
   | 'unsupported';
 
 export type PackageRuntimeStates = Readonly<Record<string, PackageRuntimeState>>;

@@ -10,8 +10,8 @@ import { deepEqual } from '../util/deep-equal';
 import { readPackageVersion } from './package-load';
 import { isOwnBuild } from './users-choice';
 
-/** The package for which something was noted as the user's, and the store that it is in. */
-export type Owner = Pick<Package, 'publishPublicKey'> & { dataContextId: string };
+/** The package for which a secret or a variable of the user was noted, and the store that it is in. */
+export type NotedPackage = Pick<Package, 'publishPublicKey'> & { dataContextId: string };
 
 /**
  * Whether a package of this store may use the variables that the user keeps under its id for all stores. They belong to
@@ -25,37 +25,37 @@ export async function sharesUsersVariables(
   const { groupId, userContext } = dataContext;
   const { userDataContext } = userContext;
   const own = await Packages(userDataContext).get(packageId);
-  const noted = userVar<Owner>(`packageVariablesOwner_${packageId}`, {
+  const noted = userVar<NotedPackage>(`packageVariablesOwner_${packageId}`, {
     decision: UNASKED,
     userContext,
   });
   await noted.ensureLoaded();
   const first = own ?? (await Packages(dataContext).get(packageId));
   const known = own ? undefined : noted();
-  const owner = known ?? (first && ownerIn(own ? userDataContext : dataContext, first));
+  const entitled = known ?? (first && noteOf(own ? userDataContext : dataContext, first));
   // Until the user's own package has used one, it takes them from nobody for good.
-  if (owner && !(own && groupId) && !deepEqual(owner, noted()))
-    await updateVariable(noted, () => owner);
-  return !owner || runsAsOwner(dataContext, packageId, owner);
+  if (entitled && !(own && groupId) && !deepEqual(entitled, noted()))
+    await updateVariable(noted, () => entitled);
+  return !entitled || runsAsNoted(dataContext, packageId, entitled);
 }
 
 /** Whether the package of this store is the one that was noted, or runs the same code. */
-export async function runsAsOwner(
+export async function runsAsNoted(
   dataContext: DataContext,
   packageId: string,
-  owner: Owner,
+  noted: NotedPackage,
 ): Promise<boolean> {
   const { groupId, dataContextId, userContext } = dataContext;
   // What runs in the personal store is the user's own choice.
-  if (!groupId || owner.dataContextId === dataContextId) return true;
+  if (!groupId || noted.dataContextId === dataContextId) return true;
   await packageLoaderOf(dataContext).loadsSettled(packageId); // start hooks may ask before it counts as running
   const { userId, userDataContext, groupDataContexts } = userContext;
-  const isOwn = owner.dataContextId === userId;
-  const store = isOwn ? userDataContext : groupDataContexts.get(owner.dataContextId);
-  return runsSameAs(store, { packageId, ...owner }, dataContext);
+  const isOwn = noted.dataContextId === userId;
+  const store = isOwn ? userDataContext : groupDataContexts.get(noted.dataContextId);
+  return runsSameAs(store, { packageId, ...noted }, dataContext);
 }
 
-function ownerIn({ dataContextId }: DataContext, { publishPublicKey }: Package): Owner {
+function noteOf({ dataContextId }: DataContext, { publishPublicKey }: Package): NotedPackage {
   return { dataContextId, publishPublicKey };
 }
 

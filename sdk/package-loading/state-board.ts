@@ -60,7 +60,7 @@ export class StateBoard {
     this.record(packageId, { status: 'failed', ...(running && { running }), lastError }, at);
   }
 
-  /** For a package whose waiting version is no longer wanted. */
+  /** Notes that the version for which the package waited is no longer wanted. */
   endWaiting(packageId: string): void {
     const state = this.get(packageId);
     if (state?.status !== 'waiting') return;

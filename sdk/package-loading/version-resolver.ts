@@ -147,7 +147,7 @@ class Resolution {
     const best = await this.#findUpdate(active);
     if (!best) return undefined;
     const isLoaded = await this.#load(best, { force: true }).catch(async (error) => {
-      // Or one broken release would keep the package from starting, on every device that has it.
+      // One broken release must not keep the package from starting, on every device that has it.
       if (active) await this.#load(active, { force: false });
       throw error;
     });
@@ -222,7 +222,7 @@ class Resolution {
     return true;
   }
 
-  /** Without an isolated runtime, an earlier version that has no provider code may still run. */
+  /** Loads an earlier version where this process has no isolated runtime: it may have no provider code to run. */
   async #fallBackFrom(failed: PackageVersion): Promise<PackageVersion | undefined> {
     if (this.#loader.supportsIsolatedPackages()) return undefined;
     const candidates = (await this.#releasesFollowing(failed))

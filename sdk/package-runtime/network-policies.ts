@@ -9,7 +9,7 @@ const policiesByKey = processState(
   () => new Map<string, PackageNetworkPolicy>(),
 );
 
-/** Without a policy, the package may reach no host from this data context. */
+/** Sets which hosts the package may reach from this data context: none, if there is no policy. */
 export function setPackageNetworkPolicy(
   dataContextId: string,
   packageId: string,

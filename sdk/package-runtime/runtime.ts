@@ -21,7 +21,7 @@ import type {
 export interface IsolatedPackageRuntime {
   /** From a successful install until `uninstall`, so also while the worker is down. */
   isInstalled(packageId: string): boolean;
-  /** By the time it resolves, the provided contracts stand in the registry. */
+  /** Resolves once the provided contracts stand in the registry. */
   install(
     artifact: IsolatedPackageArtifact,
     options: IsolatedInstallOptions,
@@ -44,7 +44,7 @@ export interface IsolatedPackageRuntime {
   /** Promotes the running build without installing it again. */
   updateContractLifecycle?(packageId: string, options: IsolatedLifecycleOptions): Promise<void>;
   getEffectiveToolLevel?(target: ToolCatalogTarget, packageId: string): number | undefined;
-  /** Of an installed package. */
+  /** The manifest of an installed package. */
   getManifest?(packageId: string): IsolatedPackageManifest | undefined;
   /** Absent: all of them. */
   readonly supportedExecutionModes?: readonly IsolatedExecutionMode[];

@@ -12,9 +12,9 @@ export interface WirePayload {
 
 export interface CodecLimits {
   readonly maxDepth: number;
-  /** Of a payload's JSON and the base64 text that its byte arrays would have. */
+  /** Counts a payload's JSON, and the base64 text that its byte arrays would have. */
   readonly maxChars: number;
-  /** Without it, a value may hold as many others as have room in `maxChars`. */
+  /** As many as have room in `maxChars`, if absent. */
   readonly maxValues?: number;
 }
 

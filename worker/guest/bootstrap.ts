@@ -1,5 +1,5 @@
 // The first script in every package's compartment, and all that the package sees of the system.
-// It has no powers of its own: a package that tampers with it can only harm itself.
+// The script has no powers of its own: a package that tampers with it can only harm itself.
 import type { GuestContext, GuestGlobals, GuestHandler } from '../../sdk/define/guest-interface';
 import type { WirePayload } from '../codec/format';
 import { toolHandlerName } from '../handler-names';

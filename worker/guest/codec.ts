@@ -11,7 +11,7 @@ const LARGEST_MAX_CHARS = 64 * 1024 * 1024;
 
 const tagOf = (value: object) => Object.prototype.toString.call(value);
 
-/** It trusts type tags and copies no bytes: the bridge checks and copies whatever leaves. */
+/** Reads values by their type tags, and copies no bytes: the bridge checks and copies whatever leaves. */
 const GUEST_DIALECT: CodecDialect = {
   Failure: TypeError,
   nonFiniteMessage: 'Value contains non-finite number',

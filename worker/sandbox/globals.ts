@@ -2,7 +2,7 @@ import { createSandboxConsole } from './console';
 import { createCryptoFacade } from './crypto';
 import { createSandboxTimers } from './timers';
 
-/** They compute, and reach nothing. Each is passed on only when the worker has it. */
+/** What the sandbox gets of the platform, if the worker has it: all of these compute, and reach nothing. */
 const PLATFORM_NAMES = [
   'URL',
   'URLSearchParams',

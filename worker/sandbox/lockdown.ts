@@ -26,7 +26,7 @@ export function ensureSandboxLockdown(): void {
     lockdown({
       errorTaming: 'unsafe', // stack traces stay
       consoleTaming: 'unsafe',
-      // Or a package could not make a record with a field named "constructor".
+      // Lets a package make a record with a field named "constructor".
       overrideTaming: 'severe',
       domainTaming: 'unsafe',
       legacyRegeneratorRuntimeTaming: 'unsafe-ignore',

@@ -28,10 +28,10 @@ const pointerSchema = z.object({
 
 export type Pointer = z.infer<typeof pointerSchema>;
 
-/** Each holds a whole release. */
+/** More would fill the memory: each holds a whole release. */
 const MAX_CACHED_CHECKS = 32;
 
-/** So that the stores which follow one feed share one download, which goes with its pointer. */
+/** The checks of this run, which the stores that follow one feed share. A download goes with its pointer. */
 const pointersByKey = new BoundedMap<string, Promise<Pointer | undefined>>(MAX_CACHED_CHECKS);
 const releasesByPointer = new WeakMap<Pointer, Promise<RemoteCheckResult | undefined>>();
 

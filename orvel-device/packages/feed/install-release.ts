@@ -115,7 +115,7 @@ async function assertMayTakePlace(
   throw new Error(`v${version} could do more than the version whose place it would take`);
 }
 
-/** By the author's clock, which may be wrong; now for what bears no date. */
+/** A date as a number, never ahead of now: the author's clock may be wrong. Now, if there is none. */
 function timeOf(date = ''): number {
   const now = Date.now();
   return Math.min(Date.parse(date) || now, now);

@@ -24,7 +24,7 @@ export interface PublishPointer {
 export interface PublishOptions {
   packageId: string;
   version: string;
-  /** By default "stable". */
+  /** "stable" if absent. */
   versionTag?: string;
   packageVersionId?: string;
   bundles: PackageBundles;
@@ -87,7 +87,7 @@ export async function writeFeedFiles(folder: string, { tarball, pointer }: Publi
   const pointerPath = join(folder, pointerFileName(pointer.versionTag));
   await mkdir(folder, { recursive: true });
   await writeFile(tarballPath, tarball);
-  // By a rename: a follower who asks meanwhile, or after a crash, must not get half of it.
+  // A rename puts it there whole: a follower could ask meanwhile, or after a crash.
   await writeFile(`${pointerPath}.new`, JSON.stringify(pointer, null, 2));
   await rename(`${pointerPath}.new`, pointerPath);
   return { tarballPath, pointerPath };

@@ -33,7 +33,7 @@ const payloadSchema = packageVersionSchema
   .partial({ createdBy: true, createdAt: true })
   .extend({
     versionTag: z.string().default(''),
-    // Without either, it fails the check of its signature.
+    // A release that lacks one of these two fails the check of its signature later.
     publicKey: z.string().default(''),
     packageAuthorSignature: z.string().default(''),
   });

@@ -41,9 +41,9 @@ import {
 import { packageSdkVersionWarning } from './sdk-warning';
 
 export interface InstallBundlesOptions {
-  /** By default "dev". */
+  /** "dev" if absent. */
   versionTag?: string;
-  /** By default the package's own folder. */
+  /** The package's own folder if absent. */
   localPath?: string;
   /** Leaves this device with the version that it has chosen. */
   skipResolve?: boolean;
@@ -129,7 +129,7 @@ export async function hasUsersBuilds(
   return false;
 }
 
-/** For a version that was stored without being loaded, whose apps would else never show. */
+/** Loads a version to learn its apps, if it was stored without being loaded: the launcher would not show them. */
 export function ensurePackageVersionAppNavs(
   dataContext: DataContext,
   deps: IPackageInstallerDeps,

@@ -4,7 +4,7 @@ const SEMANTIC_VERSION = new RegExp(
   `^${NUMBER}\\.${NUMBER}\\.${NUMBER}(?:-(${IDENTIFIER}(?:\\.${IDENTIFIER})*))?(?:\\+[0-9a-zA-Z-]+(?:\\.[0-9a-zA-Z-]+)*)?$`,
 );
 
-/** For a package that was built with a newer library than the application has. */
+/** Warns of a package that was built with a newer library than the application has. */
 export function packageSdkVersionWarning(packageSdk: string, appSdk: string): string | undefined {
   const [built, running] = [parseVersion(packageSdk), parseVersion(appSdk)];
   if (!built || !running) return undefined;

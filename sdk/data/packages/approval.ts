@@ -12,7 +12,7 @@ import type { Unsigned } from '../signing/signed-save';
 import { isRevokedPublisherKey } from './author';
 import type { Package } from './packages';
 
-/** They decide whose code an app gets next. */
+/** The fields that decide whose code an app gets next. */
 const UPDATE_SETTINGS = [
   'publishPublicKey',
   'updateUrl',

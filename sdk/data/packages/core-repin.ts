@@ -5,7 +5,7 @@ import { orvelCorePackageId } from '../../system/ids';
 import { isRevokedPublisherKey } from './author';
 import { type Package, Packages } from './packages';
 
-/** By default the release's own keys. */
+/** The release's own keys if absent. */
 export interface RepinOptions {
   currentPublicKey?: string;
   revokedPublicKeys?: readonly string[];

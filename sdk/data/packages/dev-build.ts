@@ -48,7 +48,7 @@ export function wasSignedForAuthor({ history = [] }: Pick<PackageVersion, 'histo
   return history.some(({ action }) => action === SIGNED_FOR_AUTHOR);
 }
 
-/** For a new build, which is its signer's own again. */
+/** The history that a new build takes over, without the note that the earlier one was signed for another author. */
 export function historyOfNewBuild(replaced: PackageVersion | undefined): PackageVersion['history'] {
   return replaced?.history?.filter(({ action }) => action !== SIGNED_FOR_AUTHOR);
 }

@@ -33,7 +33,7 @@ export const reloadPackagesOnPageRefresh = deviceVar('reloadPackagesOnPageRefres
 
 const PREFS_NAME = 'packagePrefs';
 
-/** Without a data context, it follows the active group. */
+/** This device's choices for a package of that store, or of the active group if none is named. */
 export function packagePrefsVar(
   packageId: string,
   dataContext?: DataContext,
@@ -44,7 +44,7 @@ export function packagePrefsVar(
   });
 }
 
-/** Of which package and store a row of the personal store's variables holds the preferences, if it does. */
+/** The package and the store that such a variable is about, read from the name of its row. */
 export function packageOfVariable(
   rowName: string,
   variableName = PREFS_NAME,

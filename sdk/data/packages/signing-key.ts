@@ -26,7 +26,7 @@ export interface PackageSigningKeyOptions {
   isNewPackage?: boolean;
   /** The key that a package row has pinned. */
   existingPublishPublicKey?: string;
-  /** So that each of the author's devices makes the same key, though they have yet to meet. */
+  /** Gives each of the author's devices the same seed, and so the same key, though they have yet to meet. */
   getKeySeed?(): Promise<Uint8Array>;
   /** Turns the stored, encrypted secret into its public key. */
   resolveSigningPublicKey?(storedSecret: string): Promise<string | undefined>;

@@ -7,7 +7,7 @@ import type { PackageVersion } from './versions';
 type TaggedVersion = Pick<PackageVersion, 'version' | 'versionTag'>;
 export type VersionFollowRange = NonNullable<Package['versionFollowRange']>;
 
-/** By major, minor and patch. A part that is no number, such as "0-beta", has no order. */
+/** Compares major, minor and patch. A part that is no number, such as "0-beta", has no order. */
 export function isNewerVersion(current: string, candidate: string): boolean {
   const [currentParts, candidateParts] = [versionToParts(current), versionToParts(candidate)];
   for (const position of [0, 1, 2]) {

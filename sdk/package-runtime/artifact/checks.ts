@@ -45,7 +45,7 @@ export function defaultedEntriesAt(owner: Unchecked, key: string, ownerPath: str
   return entriesAt(owner[key], `${ownerPath}.${key}`);
 }
 
-/** By its form alone, or under a clock that runs behind no recent package would start. */
+/** Checks an id by its form alone: the time in it may be ahead of a clock that runs behind. */
 export function idAt(value: unknown, path: string): string {
   if (typeof value === 'string' && hasIdForm(value)) return value;
   throw new Error(`${path} must be a valid 25-character peer id, got "${value}"`);

@@ -108,7 +108,7 @@ export interface IsolatedCredentialDeclaration {
 }
 
 export interface ArtifactValidationOptions {
-  /** For build tools: settings that a reader would drop are refused. */
+  /** Refuses settings that a reader would drop. Build tools set it. */
   strict?: boolean;
   requireCurrentGuestApi?: boolean;
   /** Names the package when its guest interface is refused. */

@@ -39,7 +39,7 @@ function copy(value: unknown, ancestors: Set<object>, room: IsolatedRoom): unkno
     if (Number.isFinite(value.getTime())) return new Date(value.getTime());
     throw new Error('Isolated value contains an invalid Date');
   }
-  // They travel as base64.
+  // Byte arrays travel as base64, which is a third longer.
   if (value instanceof Uint8Array)
     return new Uint8Array(taking((value.length * 4) / 3, room, value));
 

@@ -9,7 +9,7 @@ import type { PackageTableMetaData } from './table-declaration';
 import { type KeptTable, TableGateway } from './table-gateway';
 import type { IsolatedPackageTableGateway } from './types';
 
-/** For running a package without a store, as its tests do. Signed rows are those of `userId`. */
+/** Keeps tables in memory, to run a package without a store, as its tests do. Signed rows are those of `userId`. */
 export function createMemoryIsolatedPackageTableGateway(
   userId?: string,
 ): IsolatedPackageTableGateway {

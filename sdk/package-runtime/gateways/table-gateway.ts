@@ -49,7 +49,7 @@ export class TableGateway implements IsolatedPackageTableGateway {
   readonly #keeper: TableKeeper;
   readonly #registrations = new KeyedQueue<TableGateway>();
   readonly #drafts = new WeakSet<PackageTableMetaData>();
-  /** By record. A save may take longer than the next one, which must still be the last. */
+  /** Writes of one record take turns: a save may take longer than the next one, which must still be the last. */
   readonly #writes = new KeyedQueue();
   #declaredByKey = new Map<string, PackageTableMetaData>();
 

@@ -41,9 +41,9 @@ export interface IsolatedTableDeclaration extends IsolatedTableRef {
   signedKey?: string[];
 }
 
-/** Of a package's build. It takes the place of the one before it, whatever that has declared. */
+/** How to take a build's tables. They replace those of the build before it. */
 export interface BuildOptions {
-  /** The author is still working on it, and can mend what the tables' rows would lose. */
+  /** The author is still working on the build, and can mend what the tables' rows would lose. */
   isDraft: boolean;
 }
 

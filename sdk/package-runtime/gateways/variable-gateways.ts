@@ -60,7 +60,7 @@ export function createIsolatedPackagePersistentVarGateway(
   };
 }
 
-/** For running a package without a store, as its tests do. It knows neither scopes nor secrets. */
+/** Keeps variables in memory, to run a package without a store, as its tests do. Knows neither scopes nor secrets. */
 export function createMemoryIsolatedPackagePersistentVarGateway(): IsolatedPackagePersistentVarGateway {
   const valuesByKey = new Map<string, unknown>();
   const subscriptions = new Set<{ key: string; callback(value: unknown): void }>();
@@ -85,7 +85,7 @@ export function createMemoryIsolatedPackagePersistentVarGateway(): IsolatedPacka
   };
 }
 
-/** By its scope, since any package of the id may ask for a name that ends in this store's id. */
+/** The variable in a scope of this store alone. A name with the store's id would not do: any package can ask for it. */
 function inThisStoreOnly({ packageId, scope, name }: IsolatedPersistentVarRef) {
   const ownScope = scope === 'user' ? 'groupUser' : 'groupDevice';
   return { packageId, scope: ownScope, name: `${name}_${scope}` } as const;

@@ -5,7 +5,7 @@ import { stepFocus } from '../../base/step-focus';
 
 export interface AppsDialogProps extends ComponentProps<'div'> {
   backdropClassName: string;
-  /** For Escape and a press on the backdrop. */
+  /** Called on Escape and on a press on the backdrop. */
   onDismiss(): void;
   initialFocusRef: RefObject<HTMLElement | null>;
   /** Takes the focus at the end, if what had it before is gone. */

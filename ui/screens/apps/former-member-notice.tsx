@@ -2,7 +2,7 @@ import { useIsFormerMember } from '../../clients/former-member';
 import { StatusAlert } from '../../components/status-alert';
 import { useCurrentGroupName } from './use-current-group-name';
 
-/** For a window of a group whose user is out of it. Otherwise it is nothing. */
+/** Tells somebody who looks at a group that they are no longer a member of it. */
 export function FormerMemberNotice() {
   const isFormerMember = useIsFormerMember();
   const groupName = useCurrentGroupName();

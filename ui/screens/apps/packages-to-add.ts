@@ -28,7 +28,7 @@ export function usePackagesToAdd() {
   const firstLoad = useRef(0);
 
   const refresh = useCallback(async () => {
-    // It would drop a package that was just added from the open sheet.
+    // The first load would drop a package that was just added from the open sheet.
     window.clearTimeout(firstLoad.current);
     const loadNumber = ++loadCount.current;
     const outcome = await listPackagesToAdd();

@@ -35,7 +35,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
   const { groupReleasePv, latestDevPv } = status ?? {};
   const updatePv = status && !isDevVersion(status.activePv) ? status.newestPv : undefined;
 
-  /** Without a version, this device follows the group again. */
+  /** Runs this version here. If none is given, this device follows the group again. */
   function switchDevice(packageVersionId?: string): void {
     void switching.run('Failed to switch', async () => {
       const scope = 'device';

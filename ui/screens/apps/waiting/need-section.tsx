@@ -17,7 +17,7 @@ import { providersToAdd } from './providers-to-add';
 import { useAppDisplay } from './use-app-display';
 
 export interface NeedContext {
-  /** Of the app that has the need. */
+  /** The app that has the need. */
   appName: string;
   groupLabel: string;
   canAdd: boolean;

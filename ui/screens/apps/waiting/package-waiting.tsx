@@ -79,7 +79,7 @@ export function PackageWaitingScreen({ packageId, missing }: PackageWaitingProps
   );
 }
 
-/** For a view that is only a part of a screen. */
+/** Says in one line what an app waits for, in a view that is only a part of a screen. */
 export function PackageWaitingNotice({ packageId, missing }: PackageWaitingProps) {
   const { title, path } = useAppDisplay(packageId);
   return (

@@ -168,7 +168,7 @@ async function deleteVersion({ packageId, packageVersionId }: PackageVersion): P
   await PackageVersions().delete(packageVersionId);
 }
 
-/** For the whole group if an Admin asks and this device follows the group. Else what runs here. */
+/** Pins the whole group if an Admin asks and this device follows the group, or else this device alone. */
 async function pin(packageId: string): Promise<void> {
   const prefs = await readPackagePrefs(packageId);
   const followsGroup = !prefs.activePackageVersionId && !hasDeviceFollowOverride(prefs);
