@@ -33,18 +33,16 @@ async function openDevice(t: TestContext) {
 
 test('a store was read once another device has told all, since the start or a sleep', async (t) => {
   const { userId, read, resumed, pull, reads, meet } = await openDevice(t);
-  const told: string[] = [];
-  reads.onAwaitedRead((storeId) => told.push(storeId));
   assert.equal(await reads.wereRead([userId]), true, 'an only device waits for nobody');
   await meet(userId);
   assert.equal(await reads.wereRead([userId]), false);
 
   pull.isSyncing = true;
   read.notify(userId, userId); // from one device, while changes of another are still coming
-  assert.deepEqual([await reads.wereRead([userId]), told], [false, []]);
+  assert.equal(await reads.wereRead([userId]), false);
   pull.isSyncing = false;
   read.notify(userId, userId);
-  assert.deepEqual([await reads.wereRead([userId]), told], [true, [userId]]);
+  assert.equal(await reads.wereRead([userId]), true);
 
   resumed.notify();
   assert.equal(await reads.wereRead([userId]), false);

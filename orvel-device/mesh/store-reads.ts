@@ -1,6 +1,5 @@
 import { Devices } from '../../sdk/data/devices/devices';
 import { Users } from '../../sdk/data/users/users';
-import { Listeners } from '../../sdk/util/listeners';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { SyncEngine } from '../sync/sync-engine';
 
@@ -20,15 +19,13 @@ export interface StoreReadsHost {
 export class StoreReads {
   readonly #host: StoreReadsHost;
   readonly #readAtByStoreId = new Map<string, number>();
-  readonly #awaitedIds = new Set<string>();
-  readonly #awaitedRead = new Listeners<[storeId: string]>('A listener to read stores failed:');
   readonly #stops: (() => void)[];
 
   constructor(host: StoreReadsHost) {
     this.#host = host;
     this.#stops = [
       host.connections.onResume(() => this.#readAtByStoreId.clear()),
-      host.syncEngine.onStoreRead((storeId) => this.#noteRead(storeId)),
+      host.syncEngine.onStoreRead((storeId) => this.#readAtByStoreId.set(storeId, Date.now())),
     ];
   }
 
@@ -37,26 +34,13 @@ export class StoreReads {
     for (const storeId of storeIds) {
       const readAt = this.#readAtByStoreId.get(storeId);
       const wasRead = readAt !== undefined && readAt >= since && !this.#isBeingRead(storeId);
-      if (wasRead || !(await this.#isElsewhere(storeId))) continue;
-      this.#awaitedIds.add(storeId);
-      return false;
+      if (!wasRead && (await this.#isElsewhere(storeId))) return false;
     }
     return true;
   }
 
-  /** Called once a store was read for which `wereRead` has answered false. */
-  onAwaitedRead(listener: (storeId: string) => void): () => void {
-    return this.#awaitedRead.add(listener);
-  }
-
   dispose(): void {
     for (const stop of this.#stops.splice(0)) stop();
-  }
-
-  #noteRead(storeId: string): void {
-    this.#readAtByStoreId.set(storeId, Date.now());
-    if (this.#isBeingRead(storeId) || !this.#awaitedIds.delete(storeId)) return;
-    this.#awaitedRead.notify(storeId);
   }
 
   /** Whether changes are still coming: the next ones may take back the first. */

@@ -114,20 +114,16 @@ export function followPackageChanges(
     userContext.subscribeToDataChangedAcrossAllGroups(tableName, () => memberships.request());
   }
 
-  async function followAll(dataContext: DataContext): Promise<void> {
-    const rows = await Packages(dataContext)
-      .list()
-      .catch(() => []); // a damaged store says so elsewhere
-    for (const { packageId } of rows) follow(dataContext.dataContextId, packageId);
-  }
-
   /** A group that the user has restored has its packages already, and no change tells of them. */
   const knownContexts = new WeakSet(packageDataContexts(userContext));
   userContext.groupIds.subscribe(async () => {
     for (const dataContext of packageDataContexts(userContext)) {
       if (knownContexts.has(dataContext)) continue;
       knownContexts.add(dataContext);
-      await followAll(dataContext);
+      const rows = await Packages(dataContext)
+        .list()
+        .catch(() => []); // a damaged store says so elsewhere
+      for (const { packageId } of rows) follow(dataContext.dataContextId, packageId);
     }
   });
 
