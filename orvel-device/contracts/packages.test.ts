@@ -23,6 +23,7 @@ import {
 import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { toolsIn } from '../../test/support/system-tools';
 import { followPackageChanges } from '../packages/follow-changes';
+import { configurePackagesHost, type PackagesHost } from '../packages/host';
 import { deleteSupersededChanges } from '../store/compaction';
 import { openTrackedStore } from '../store/tracked-tables';
 import { providePackages } from './packages';
@@ -133,6 +134,22 @@ test("a dev version that a Writer has put in place of an Admin's is not taken to
     tools.installPackage({ packageId, fromDataContextId }),
     /Release it in that group first/,
   );
+});
+
+test('an app that nobody has selected does not run on where an Admin has released it', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { store, stateOf } = loadingIn(await foundGroup(person));
+  const getSecretKey = () => person.keys.secretKey;
+  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  const proposed = { activePackageVersionId: undefined };
+  const { row, version } = await storePackage(store, { versionTag: 'dev' }, proposed);
+  const { packageVersionId } = version;
+  const tools = packagesIn(store);
+  await tools.promotePackageVersion({ packageVersionId, versionTag: 'stable' });
+  assert.equal(stateOf(row), 'unloaded');
+  const activateForGroup = true;
+  await tools.promotePackageVersion({ packageVersionId, versionTag: 'stable', activateForGroup });
+  assert.equal(stateOf(row), 'running 1.0.0');
 });
 
 test('a removed app can be put back long after, when the old history is gone', async (t) => {

@@ -195,6 +195,9 @@ export async function runSelectedVersion(
     row,
     await readValidPackagePrefs(row, dataContext),
   );
+  // What was only loaded to see whether it starts, for its release, must not run on.
+  if (!activePackageVersionId && loader.getPackageRuntimeState(packageId)?.running)
+    return void (await loader.unloadPackage(packageId));
   // A selection may arrive before its version, and the resolver would start an older one meanwhile.
   if (!(await readPackageVersion(dataContext, activePackageVersionId))) return;
   await resolveDevicePackageVersion(row, dataContext, {
