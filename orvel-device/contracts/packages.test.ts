@@ -150,6 +150,14 @@ test('an app that nobody has selected does not run on where an Admin has release
   const activateForGroup = true;
   await tools.promotePackageVersion({ packageVersionId, versionTag: 'stable', activateForGroup });
   assert.equal(stateOf(row), 'running 1.0.0');
+
+  // The group follows the next release, also of an Admin who has not tried its dev version.
+  const next = await storeVersion(store, row.packageId, { version: '1.1.0', versionTag: 'dev' });
+  const { activationNote } = await tools.promotePackageVersion({
+    packageVersionId: next.packageVersionId,
+    versionTag: 'stable',
+  });
+  assert.equal(activationNote, 'The group now runs v1.1.0 (stable).');
 });
 
 test('a removed app can be put back long after, when the old history is gone', async (t) => {

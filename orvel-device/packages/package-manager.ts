@@ -38,7 +38,7 @@ import { runSelectedVersion } from './follow-changes';
 import { activateBestEligibleVersion } from './follow-rules';
 import { getPackagesHost, peekPackagesHost } from './host';
 import { findInstallSource } from './install-source';
-import { promoteVersion } from './promotion';
+import { activationNoteOn, promoteVersion } from './promotion';
 import { findRemovedPackage, restoreRemovedPackage } from './removed-packages';
 import { followGroup, followReleases, selectForDevice, selectForGroup } from './selection';
 import {
@@ -200,7 +200,7 @@ export class PackageManager {
     const { packageId } = await requirePackageVersion(dataContext, packageVersionId);
     return inPackageTurn(dataContext, packageId, async () => {
       const version = await requirePackageVersion(dataContext, packageVersionId);
-      const { promoted, groupVersion, warnings, activated, activationNote } = await promoteVersion(
+      const { promoted, warnings, activated } = await promoteVersion(
         dataContext,
         version,
         versionTag,
@@ -212,15 +212,18 @@ export class PackageManager {
         errorMessage,
       );
       const result = await this.#describe(packageId, ...warnings, failure);
+      // Read after that load, which takes the store to the newest release that it follows.
+      const { groupActivePackageVersionId } = result.package;
+      const selected = await readPackageVersion(dataContext, groupActivePackageVersionId);
       return {
         ...result,
         packageVersionId: promoted.packageVersionId,
         version: promoted.version,
         versionTag,
         signed: !!promoted.packageAuthorSignature,
-        groupActivePackageVersionId: result.package.groupActivePackageVersionId,
-        groupRunsPromotedVersion: groupVersion?.packageVersionId === promoted.packageVersionId,
-        activationNote,
+        groupActivePackageVersionId,
+        groupRunsPromotedVersion: groupActivePackageVersionId === promoted.packageVersionId,
+        activationNote: activationNoteOn(dataContext, promoted, selected),
         activated,
       };
     });

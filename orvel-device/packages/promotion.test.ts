@@ -65,11 +65,7 @@ test("a device that runs its author's next build stays on it when the group's ve
   const { packageId, row, version: beta } = await storePackage(store, { versionTag: 'beta' });
   const next = await storeVersion(store, packageId, { version: '1.1.0', versionTag: 'dev' });
   await selectForDevice(store, row, next);
-  const { activated, activationNote } = await promoteVersion(store, beta, 'stable');
-  assert.deepEqual(
-    [activated, activationNote],
-    [false, 'Your personal store now runs v1.0.0 (stable).'],
-  );
+  assert.equal((await promoteVersion(store, beta, 'stable')).activated, false);
   const { activePackageVersionId } = await readPackagePrefs(packageId, store);
   assert.equal(activePackageVersionId, next.packageVersionId);
 });

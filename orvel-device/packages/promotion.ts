@@ -25,9 +25,6 @@ import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 export interface Promotion {
   promoted: PackageVersion;
   activated: boolean;
-  /** What the group selects afterwards. */
-  groupVersion?: PackageVersion;
-  activationNote: string;
   warnings: (string | undefined)[];
 }
 
@@ -88,9 +85,7 @@ export async function promoteVersion(
     warnings.push(errorMessage(error)); // the release stands, and can be selected later
   }
 
-  const groupVersion = activated ? promoted : before;
-  const activationNote = noteOn(dataContext, promoted, groupVersion);
-  return { promoted, activated, groupVersion, activationNote, warnings };
+  return { promoted, activated, warnings };
 }
 
 /** The row that a promotion writes: the version's own, unless that is a dev version. */
@@ -174,7 +169,8 @@ function wouldGroupFollow(
   return isFollowedBy(selected, promoted, getEffectivePackagePrefs(row));
 }
 
-function noteOn(
+/** Tells what the store runs after a promotion, and how to select the promoted version if it runs another. */
+export function activationNoteOn(
   { groupId }: DataContext,
   promoted: PackageVersion,
   selected?: PackageVersion,
