@@ -165,6 +165,15 @@ async function uninstall(session: Session, packageId: string): Promise<void> {
   printRecord(session, result, `Uninstalled ${packageId}.`);
 }
 
+/** What to do about the refusals that every author meets with the first new field. */
+const HINTS = [
+  ['has different schemas at version', "Raise the table's versionNumber, in src/tables"],
+  [
+    'is frozen and cannot be modified',
+    'Declare a new version of it instead, in src/package.ts and src/client.ts',
+  ],
+] as const;
+
 async function run<Name extends keyof PackagesTools>(
   session: Session,
   name: Name,
@@ -175,9 +184,8 @@ async function run<Name extends keyof PackagesTools>(
     return await session.runSystemTool<Result>(packagesContractId, name, { ...input });
   } catch (error) {
     const message = errorMessage(error);
-    // Every author comes here with the first new field after a release.
-    if (!message.includes('is frozen and cannot be modified')) throw error;
-    const hint = 'Declare a new version of it instead, in src/package.ts and src/client.ts';
+    const [, hint] = HINTS.find(([refusal]) => message.includes(refusal)) ?? [];
+    if (!hint) throw error;
     throw new Error(`${message}. ${hint}`, { cause: error });
   }
 }

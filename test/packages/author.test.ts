@@ -221,6 +221,22 @@ test('a published release reaches those who follow its feed, and a tampered one 
   assert.equal(await addMilk(ben, groupId), 'milk?'); // a Writer updates no group
 });
 
+test('a reload tells what to do about a changed table', async () => {
+  const tableSource = join(folder, 'src/tables/items.ts');
+  const [field, fields] = [
+    'isDone: z.boolean(),',
+    'isDone: z.boolean(), note: z.string().optional(),',
+  ];
+  editFile(tableSource, field, fields);
+  await build();
+  assert.match(
+    await orvel.error('packages', 'reload', packageId),
+    /Raise the table's versionNumber/,
+  );
+  editFile(tableSource, fields, field);
+  await build();
+});
+
 test('a reload says so when the build that it was refused for still does not run', async () => {
   const [input, longerInput] = [
     'z.object({ title:',
