@@ -7,6 +7,7 @@ import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { generateGroupShare, seedGroupContextFromShare } from '../../sdk/data/groups/share';
 import { Invites } from '../../sdk/data/invites';
 import { Packages } from '../../sdk/data/packages/packages';
+import { updatePackagePrefs } from '../../sdk/data/packages/preferences';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -161,5 +162,18 @@ test("an app's files are fetched before it moves to a release, and when a device
   assert.match(stateOf(app), /1\.0\.3/);
   isConnected = true;
   t.mock.timers.tick(30_000);
+  await eventually(() => assert.equal(stateOf(app), 'running 1.1.0'));
+});
+
+test('a device takes the newest release as soon as its pin is lifted', async (t) => {
+  const { person, store, loader, stateOf } = await openLoadingPerson(t);
+  const app = await storePackage(store, { version: '1.0.0' });
+  const pin = { activePackageVersionId: app.version.packageVersionId, pinned: true };
+  await updatePackagePrefs(app.packageId, pin, store);
+  await storeVersion(store, app.packageId, { version: '1.1.0' });
+  await loader.loadAllPackages();
+  assert.equal(stateOf(app), 'running 1.0.0');
+  followPackageChanges(person.userContext, NO_LINKS);
+  await updatePackagePrefs(app.packageId, { pinned: undefined }, store);
   await eventually(() => assert.equal(stateOf(app), 'running 1.1.0'));
 });

@@ -11,6 +11,7 @@ import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   getEffectivePackagePrefs,
   hasDeviceFollowOverride,
+  type PackagePrefs,
   packageOfVariable,
   readPackagePrefs,
   updatePackagePrefs,
@@ -159,8 +160,11 @@ export function followPackageChanges(
       if (!owner) return;
       const loader = contextOf(owner.dataContextId)?.packageLoader;
       const running = loader?.getPackageRuntimeState(owner.packageId)?.running;
-      const chosenId = Object(dataObject.value?.value).activePackageVersionId;
-      if (chosenId && running && running.packageVersionId !== chosenId) {
+      const prefs: PackagePrefs = Object(dataObject.value?.value);
+      const { activePackageVersionId: chosenId, pinned } = prefs;
+      // Once a pin is lifted, or the range or channel changed, newer releases count that did not before.
+      const mayUpdate = !pinned && !prefs.compatibilityFallbackForPackageVersionId;
+      if (running && (mayUpdate || (chosenId && running.packageVersionId !== chosenId))) {
         follow(owner.dataContextId, owner.packageId);
       }
     },

@@ -58,15 +58,6 @@ export const release: Deed = async (team, device, seed) => {
   team.note(device, { thing: choice, value, kind: 'change' });
 };
 
-/** Whoever has released the app and is removed brings nobody new releases any more, until an Admin wants that. */
-export async function endUpdatesWith(team: Team, device: Device, remove: () => Promise<void>) {
-  const before = await device.run(() => choice.read(device));
-  await remove();
-  const value = (await device.run(() => choice.read(device)))!;
-  if (value === before || value !== before?.replace('latest', 'pinned')) return;
-  team.note(device, { thing: choice, value, kind: 'change' });
-}
-
 /** Deletes a release that its device does not run. It stays gone, whoever still has it or signs it anew. */
 export const withdraw: Deed = async (team, device, seed) => {
   const version = await device.run(async () => {

@@ -1,7 +1,6 @@
 import type { Device } from '../device';
 import type { Team } from '../team';
 import type { Deed } from './deed';
-import { endUpdatesWith } from './releases';
 import { page, startList } from './texts';
 
 const HOUR_MS = 3_600_000;
@@ -81,7 +80,7 @@ export const recovery: Deed = async (team, device, choice) => {
   }
   team.tell(by, `lets ${human.name} in again, who has lost all devices`);
   team.ledger.removeKeyOf(human, [by]);
-  await endUpdatesWith(team, by, () => team.recover(human, by));
+  await team.recover(human, by);
   const [desk, laptop] = human.devices as [Device, Device];
   await startList(human);
   // Nothing proves to newcomers that a page under the lost key was theirs.
