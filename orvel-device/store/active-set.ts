@@ -1,6 +1,6 @@
 import { getPublicKeyFromObjectSignature } from '../../sdk/crypto/signatures';
 import type { GroupMember } from '../../sdk/data/groups/signed-membership';
-import { thingOf } from '../../sdk/data/groups/words';
+import { subjectOf } from '../../sdk/data/groups/versions';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
@@ -36,7 +36,7 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
 /** Whose word a version of a ranked row is, on what and with what right. Their next takes its place only if it has the same. */
 export function voiceOf(row: Row = {}): string {
   const signer = getPublicKeyFromObjectSignature(row);
-  if ('groupMemberId' in row) return `${signer} ${thingOf(row as GroupMember)}`;
+  if ('groupMemberId' in row) return `${signer} ${subjectOf(row as GroupMember)}`;
   // A Writer may add a dev version, and an app without a selected version, and only an Owner open a group that far.
   const isOwners = Number(row.publicRole) > GroupMemberRole.Admin;
   const isRelease = row.versionTag !== 'dev';

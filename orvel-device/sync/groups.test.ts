@@ -500,7 +500,7 @@ test('with a removed Admin go those who were in on his word alone, and not what 
   };
   await members.signAndSave(removal, { endsApprovals: true });
   await a.sync.settle();
-  const roles = new Map(await members.countedRoles());
+  const roles = new Map(await members.validRoles());
   assert.deepEqual(
     [bob, dan, hal].map(({ userId }) => roles.get(userId)),
     [undefined, Reader, undefined],

@@ -267,8 +267,8 @@ function writeVerdicts(
   { hasEntries, ...cause }: ApplyCause & { hasEntries: boolean },
 ): Verdict[] {
   // Deletes first: they free unique values that rows of the same page may need.
-  const isDelete = ({ accepted, checkedRow, hasStanding }: Verdict) =>
-    Number(hasStanding ? !checkedRow : accepted.some(({ op }) => op === 'delete'));
+  const isDelete = ({ accepted, checkedRow, hasValid }: Verdict) =>
+    Number(hasValid ? !checkedRow : accepted.some(({ op }) => op === 'delete'));
   return verdicts
     .toSorted((a, b) => isDelete(b) - isDelete(a))
     .filter((verdict) => {

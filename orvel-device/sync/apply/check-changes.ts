@@ -21,7 +21,7 @@ export interface Verdict {
   /** The row that the check passed, which it may have altered. */
   checkedRow?: Row;
   /** In a ranked table: whether one of the versions stands. If none does, the row stays as it is. */
-  hasStanding?: boolean;
+  hasValid?: boolean;
   /**
    * What each former Admin has last said of another member, without the right to it, and an Admin's next profile. Others
    * that wait are held only if a Writer has sent them.
@@ -94,7 +94,7 @@ export async function judgeAll(
       await rankVersions(context, check, verdict, { memberships, options, pause });
     else await new RecordCheck(context, check, options, verdict).run(pause);
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
-    else if (verdict.accepted.length > 0 && verdict.hasStanding !== false)
+    else if (verdict.accepted.length > 0 && verdict.hasValid !== false)
       batch.deletedRecordIds.push(verdict.record.recordId);
   }
 }

@@ -1,7 +1,7 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { authorityOf } from '../../../sdk/data/authority/authority';
-import type { Roles } from '../../../sdk/data/authority/counted-memberships';
+import type { Roles } from '../../../sdk/data/authority/valid-versions';
 import { signForOthers } from '../../../sdk/data/groups/approvals';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
@@ -50,7 +50,7 @@ export async function signForLeavers(context: SyncContext): Promise<void> {
       if (!leaders.has(publicKey)) await takeBackPublicRole(dataContext, formerId, publicKey);
     }
     for (const leaver of await findLeavers(dataContext, store, leaders, keys.get(userId) ?? '')) {
-      await context.exclusively(() => endSayOf(dataContext, leaver));
+      await context.exclusively(() => endPowersOf(dataContext, leaver));
     }
   }
   latestLeaders.set(store, leaders);
@@ -75,7 +75,7 @@ async function findLeavers(
   });
 }
 
-async function endSayOf(group: DataContext, leaver: GroupMember): Promise<void> {
+async function endPowersOf(group: DataContext, leaver: GroupMember): Promise<void> {
   await signForOthers(group, leaver);
   await keepRowsOf(leaver, PackageVersions(group));
   await keepRowsOf(leaver, Packages(group));

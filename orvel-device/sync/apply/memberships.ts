@@ -1,16 +1,16 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import { asCounted } from '../../../sdk/data/authority/as-counted';
 import { authorityOf, type GroupAuthority } from '../../../sdk/data/authority/authority';
+import { leadersOf, possibleLeadersOf } from '../../../sdk/data/authority/leaders';
+import { withMemberKeys } from '../../../sdk/data/authority/member-keys';
 import {
-  countedVersions,
   isByOther,
   type MembershipVersion,
   type Roles,
-} from '../../../sdk/data/authority/counted-memberships';
-import { leadersOf, possibleLeadersOf } from '../../../sdk/data/authority/leaders';
+  validVersions,
+} from '../../../sdk/data/authority/valid-versions';
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import { isOver } from '../../../sdk/data/groups/membership';
-import { latestOfEach } from '../../../sdk/data/groups/words';
+import { latestVersions } from '../../../sdk/data/groups/versions';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
@@ -127,7 +127,7 @@ export class Memberships {
     this.#possibleLeaders = possibleLeaders;
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
     for (const versions of memberships) {
-      const counted = countedVersions(versions, leaders);
+      const counted = validVersions(versions, leaders);
       // What leavers gave lets nobody in until others have signed for it. Meanwhile people have what they had before.
       const isIdle = (version: KnownVersion) => leavers.has(version.signingKey) && !isOver(version);
       const ordered = [...counted.filter(isIdle), ...counted.filter((one) => !isIdle(one))];
@@ -155,7 +155,7 @@ export class Memberships {
    * Whether it is what a member says of somebody else. Most likely they had not heard that they are no Admin any more,
    * so there is nothing to judge in it.
    */
-  isWordOfMember(change: Change, row: Row): boolean {
+  isByMember(change: Change, row: Row): boolean {
     if (change.tableName !== groupMembersTableName || !this.#isOfItsTime(change, row)) return false;
     const signers = this.#signersOf(row);
     return signers !== undefined && !signers.has(String(row.userId));
@@ -203,7 +203,7 @@ function leadershipOf(
 ): Leadership {
   const leaders = leadersOf(founderKey, memberships);
   const leavers = memberships.flatMap((versions) => {
-    const standing = countedVersions(versions, leaders).at(-1);
+    const standing = validVersions(versions, leaders).at(-1);
     return standing && isOver(standing) && !isByOther(standing) ? standing.key : [];
   });
   const possibleLeaders = possibleLeadersOf(founderKey, memberships);
@@ -228,5 +228,5 @@ export function membershipAmong(
   versions: readonly SignedVersion[],
   authority: GroupAuthority,
 ): KnownVersion[] {
-  return latestOfEach(asCounted(versions.toSorted(compareVersions), authority));
+  return latestVersions(withMemberKeys(versions.toSorted(compareVersions), authority));
 }

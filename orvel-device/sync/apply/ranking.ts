@@ -63,7 +63,7 @@ export async function rankVersions(
     if (isMembership) throw writeNotAuthorized(change.tableName, 'its signer has no say');
   }
 
-  verdict.hasStanding = false;
+  verdict.hasValid = false;
   const ofFormerAdmins: Change[] = [];
   const versions = [...record.active, ...waiting];
   const counted = versions.filter((change) => memberships.placeOf(change) !== undefined);
@@ -84,14 +84,14 @@ export async function rankVersions(
       verdict.refusal = undefined; // nobody need look at what has been replaced since
       // The delete of a member's second row, which here follows from what was signed, is no word on them.
       if (row || !isOfMembers) {
-        verdict.hasStanding = true;
+        verdict.hasValid = true;
         if (!isElsewhere(row)) verdict.checkedRow = row;
       }
     } catch (error) {
       if (!waiting.has(change)) continue;
-      const isWordOfMember = row && memberships.isWordOfMember(change, row);
-      if (isWordOfMember && memberships.isByFormerAdmin(row)) ofFormerAdmins.push(change);
-      if (!isWordOfMember || !verdict.hasStanding) verdict.refusal = error;
+      const isByMember = row && memberships.isByMember(change, row);
+      if (isByMember && memberships.isByFormerAdmin(row)) ofFormerAdmins.push(change);
+      if (!isByMember || !verdict.hasValid) verdict.refusal = error;
       if (!row || !isVouchedFor(change) || !memberships.mayComeToCount(change, row)) continue;
     }
     if (waiting.delete(change)) verdict.accepted.push(change);
@@ -101,7 +101,7 @@ export async function rankVersions(
     if (!verdict.heldFromAnybody.includes(word)) waiting.delete(word);
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
-  verdict.hasStanding ||= isElsewhere(record.stored) || (await hasLostItsWord(context, record));
+  verdict.hasValid ||= isElsewhere(record.stored) || (await hasLostItsSigner(context, record));
 }
 
 /** What was held already stays so: to give it up would keep it from ever being fetched again. */
@@ -116,7 +116,7 @@ export function withoutExcess(waiting: readonly Change[], { arrivals, record }: 
  * Whether the row on record stands on the word of somebody who has since lost the role for it. Other
  * devices do not take it any more. A key that was only replaced still keeps its rows.
  */
-async function hasLostItsWord(
+async function hasLostItsSigner(
   { dataContext, store }: SyncContext,
   { active, stored, tableName }: RecordState,
 ): Promise<boolean> {

@@ -76,7 +76,7 @@ export function writeVerdict(
 
 /** The row that the record has once the verdict's accepted changes are active. */
 export function acceptedRowOf({ record, accepted, ...verdict }: Verdict): Row | undefined {
-  if (verdict.checkedRow || verdict.hasStanding) return verdict.checkedRow;
+  if (verdict.checkedRow || verdict.hasValid) return verdict.checkedRow;
   return fold(record.rows.withoutMisfits(activeOf([...record.active, ...accepted])));
 }
 
@@ -100,10 +100,10 @@ export function queueForRecovery(
 }
 
 function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
-  const { record, accepted, hasStanding } = verdict;
+  const { record, accepted, hasValid } = verdict;
   const { tableName, stored } = record;
-  if (hasStanding === false) return;
-  if (!hasStanding) {
+  if (hasValid === false) return;
+  if (!hasValid) {
     // A setting of the user that shares its id with one of this device is passed on, not taken.
     if (staysOnDevice(tableName, stored) || (accepted.length === 0 && !isQueued)) return;
     // A row that was put in without changes stands until its first whole row arrives.
@@ -113,13 +113,13 @@ function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
   if (isUpToDate(verdict, row)) return;
   commit.writeFoldedRow(record, row);
   // Without any new change, somebody's role may have altered the row, and with it the roles of others.
-  if (hasStanding) commit.hasNewChanges = true;
+  if (hasValid) commit.hasNewChanges = true;
 }
 
 /** Devices often write the same row, such as that of a built-in tool. */
-function isUpToDate({ record, accepted, hasStanding }: Verdict, row: Row | undefined): boolean {
+function isUpToDate({ record, accepted, hasValid }: Verdict, row: Row | undefined): boolean {
   const { rows, stored } = record;
-  const isNew = accepted.length > 0 && !hasStanding;
+  const isNew = accepted.length > 0 && !hasValid;
   if (!row || !stored) return row === stored && !isNew;
   const differing = isNew ? rows.differingFields(stored, row) : rows.strayFields(stored, row);
   return differing.length === 0;

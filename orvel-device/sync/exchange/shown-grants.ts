@@ -1,9 +1,9 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
-import { countedVersions } from '../../../sdk/data/authority/counted-memberships';
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
+import { validVersions } from '../../../sdk/data/authority/valid-versions';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { compareWords } from '../../../sdk/data/groups/words';
+import { compareDecisions } from '../../../sdk/data/groups/versions';
 import { keySucceeds, replacesKeyOf } from '../../../sdk/data/users/signing';
 import { type User, Users } from '../../../sdk/data/users/users';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
@@ -83,8 +83,8 @@ export async function judgeShownGrants(
   // have said something of them that does not count.
   const isNews = (grant: SignedVersion) => {
     const versions = membershipAmong(known.byUserId.get(grant.userId) ?? [], authority);
-    const counted = countedVersions(versions, leaders);
-    const isLatest = counted.every((version) => compareWords(version, grant) < 0);
+    const counted = validVersions(versions, leaders);
+    const isLatest = counted.every((version) => compareDecisions(version, grant) < 0);
     return counted.length === 0 || (isOwn(grant) && isLatest);
   };
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);

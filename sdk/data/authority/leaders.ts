@@ -4,17 +4,17 @@ import { deepEqual } from '../../util/deep-equal';
 import { groupBy } from '../../util/group-by';
 import { PriorityQueue } from '../../util/priority-queue';
 import {
-  countedVersions,
   type Grant,
   isByOther,
   type Membership,
   type MembershipVersion,
   makesLeader,
   nameOf,
+  type Outcome,
+  possibleOutcomes,
   type Roles,
-  type Standing,
-  standingsAfter,
-} from './counted-memberships';
+  validVersions,
+} from './valid-versions';
 
 const { Founder, None } = GroupMemberRole;
 
@@ -78,7 +78,7 @@ class Dispute {
   readonly #membershipsBySigner = new Map<string, Set<Membership>>();
   /** Two members can show the same key. */
   readonly #membershipsByKey = new Map<string, Set<Membership>>();
-  readonly #standings = new Map<Membership, readonly Standing[]>();
+  readonly #standings = new Map<Membership, readonly Outcome[]>();
   /** By key. Whose role depends on that of others comes after these, or they are all in one dispute. */
   #places: ReadonlyMap<string, number> | undefined;
   /** Of these more is known by now about somebody who signed them. */
@@ -133,7 +133,7 @@ class Dispute {
       for (let next = this.#candidates.take(); next; next = this.#candidates.take()) {
         if (!this.#isUndecided(next)) continue;
         const { leader, membership } = next;
-        const counted = new Set<MembershipVersion>(countedVersions(membership, this.#sure));
+        const counted = new Set<MembershipVersion>(validVersions(membership, this.#sure));
         for (const word of membership) {
           const isOpen = !counted.has(word) && this.#isOpen(word.signingKey);
           if (isOpen && isByOther(word)) this.#inVain.add(nameOf(word));
@@ -168,7 +168,7 @@ class Dispute {
     while (this.#hasUnread(lastPlace)) {
       const { membership } = this.#toRead.take()!;
       this.#unread.delete(membership);
-      const standings = standingsAfter(membership, this.#sure, this.#possible);
+      const standings = possibleOutcomes(membership, this.#sure, this.#possible);
       this.#steps += membership.length * standings.length;
       this.#standings.set(membership, standings);
       if (this.#places) this.#propose(membership);
@@ -200,7 +200,7 @@ class Dispute {
   #isUndecided({ leader, membership }: Candidate): boolean {
     const isSettled = leader.role <= (this.#sure.get(leader.key) ?? None);
     const isCurrent = () =>
-      deepEqual(this.#leaderIn(countedVersions(membership, this.#sure)), leader);
+      deepEqual(this.#leaderIn(validVersions(membership, this.#sure)), leader);
     return !isSettled && isCurrent();
   }
 
@@ -209,7 +209,7 @@ class Dispute {
     const hostsByKey = new Map<string, ReadonlySet<Candidate>>();
     const candidatesByKey = new Map(candidates.map((one) => [one.leader.key, one]));
     const contests = candidates.flatMap((candidate) =>
-      this.#openWordsOn(candidate).map((word): Contest => {
+      this.#openVersionsOn(candidate).map((word): Contest => {
         const hosts = this.#findHosts(word.signingKey, candidatesByKey, hostsByKey);
         return { candidate, word, hosts };
       }),
@@ -235,8 +235,8 @@ class Dispute {
   }
 
   /** What would cost them their role, if whoever signed it turns out to have a say. */
-  #openWordsOn({ leader, membership }: Candidate): MembershipVersion[] {
-    const counted = new Set<MembershipVersion>(countedVersions(membership, this.#sure));
+  #openVersionsOn({ leader, membership }: Candidate): MembershipVersion[] {
+    const counted = new Set<MembershipVersion>(validVersions(membership, this.#sure));
     return membership.filter(
       (word) =>
         isByOther(word) &&
@@ -288,7 +288,7 @@ class Dispute {
     for (const [membership, [standing]] of this.#standings) {
       const [latest] = standing?.grants ?? [];
       if (!latest || isFounded(latest.key)) continue;
-      const leader = this.#leaderIn(countedVersions(membership, founded));
+      const leader = this.#leaderIn(validVersions(membership, founded));
       if (leader?.key !== latest.key || leader.role !== latest.role) continue;
       const unfounded = membership.filter((word) => isByOther(word) && !isFounded(word.signingKey));
       if (this.#putInVain(unfounded, membership)) hasFound = true;
@@ -317,7 +317,7 @@ class Dispute {
   }
 
   #propose(membership: Membership): void {
-    const leader = this.#leaderIn(countedVersions(membership, this.#sure));
+    const leader = this.#leaderIn(validVersions(membership, this.#sure));
     if (!leader || leader.role <= (this.#sure.get(leader.key) ?? None)) return;
     const place = this.#places?.get(leader.key) ?? 0;
     const since = this.#beginnings.get(leader.key) ?? 0;

@@ -2,7 +2,7 @@ import type { GroupMemberRole } from '../../system/levels';
 import type { Group } from '../groups/groups';
 import type { GroupMember } from '../groups/members';
 import type { User } from '../users/users';
-import type { UserRows } from './counted-key';
+import type { UserRows } from './current-key';
 
 /**
  * A group's members with their roles and keys, as its signed rows prove them at one moment. It
@@ -31,7 +31,7 @@ export interface GroupAuthority {
   readonly group?: Group;
   /** The self-signed profiles, by user id. */
   readonly users: ReadonlyMap<string, User>;
-  /** Whatever is stored of each user, signed or not: see `countedKey`. */
+  /** Whatever is stored of each user, signed or not: see `currentKey`. */
   readonly userRows: ReadonlyMap<string, UserRows>;
 }
 

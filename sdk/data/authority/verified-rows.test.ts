@@ -14,7 +14,7 @@ import type { GroupMember } from '../groups/members';
 import { isSelfSignedUser, keySucceeds, sameUserIdentity, signUserObject } from '../users/signing';
 import type { User } from '../users/users';
 import { getGroupAuthority } from './authority';
-import type { UserRows } from './counted-key';
+import type { UserRows } from './current-key';
 import { authorityTables } from './tables';
 import type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
 import { VerifiedRows } from './verified-rows';

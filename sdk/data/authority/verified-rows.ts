@@ -6,7 +6,7 @@ import type { GroupMember } from '../groups/members';
 import { isSelfSignedUser, keySucceeds, sameUserIdentity } from '../users/signing';
 import type { User } from '../users/users';
 import { Admissions, type Claim } from './admissions';
-import { countedKey, type UserRows } from './counted-key';
+import { currentKey, type UserRows } from './current-key';
 import { type Grant, Grants } from './grants';
 import { readmitsFounder } from './queries';
 import { SnapshotMap } from './snapshot-map';
@@ -164,7 +164,7 @@ export class VerifiedRows {
   #founderKeyOf(userId: string): string | undefined {
     const profile = this.#profiles.get(userId);
     const pinnedKey = this.#pinned?.founderUserId === userId ? this.#pinned.founderKey : undefined;
-    return countedKey(pinnedKey, profile?.rows) ?? profile?.rowOnRecord?.publicKey;
+    return currentKey(pinnedKey, profile?.rows) ?? profile?.rowOnRecord?.publicKey;
   }
 
   /** The group store's row when the pinned founder signed it: only then may it name another. */
@@ -210,7 +210,7 @@ export class VerifiedRows {
     if (claim.userId === founder?.userId && !this.#readmitsFounder(founder, grant))
       return undefined;
     if (claim.role <= GroupMemberRole.None) return claim;
-    const key = countedKey(publicKey, this.#profiles.get(claim.userId)?.memberRows);
+    const key = currentKey(publicKey, this.#profiles.get(claim.userId)?.memberRows);
     return key === undefined ? undefined : { ...claim, key };
   }
 

@@ -29,7 +29,7 @@ export async function takesApprovals(group: DataContext, change: GroupMember): P
 }
 
 function isIn(outlook: Outlook, userId: string): boolean {
-  return roleGivenBy(outlook.wordOn(userId)) > None;
+  return roleGivenBy(outlook.latestOn(userId)) > None;
 }
 
 /** Whether it would cost the signed-in user their own role to sign this, or count for nothing. */
@@ -43,7 +43,7 @@ export async function endsOwnRole(group: DataContext, change: GroupMember): Prom
   const before = await Outlook.of(group);
   if (before.ownRole < Math.max(held, roleGivenBy(change))) return false; // the write check refuses that
   const after = before.after([change]);
-  return after.ownRole < before.ownRole || after.wordOn(change.userId)?.row !== change;
+  return after.ownRole < before.ownRole || after.latestOn(change.userId)?.row !== change;
 }
 
 /** An Admin can have let in thousands, and each row waits for the disk. */
@@ -83,7 +83,7 @@ export async function signForOthers(
     const isGuest = (userId: string) => isIn(before, userId) && !isIn(after, userId);
     const altered = before.userIds.filter(isOpen).flatMap((userId) => {
       const goes = letsGo || (hasLeft(change) && isGuest(userId));
-      const row = before.wordToKeep(userId, after, goes);
+      const row = before.versionToKeep(userId, after, goes);
       return row ? [row] : [];
     });
     // What is said of an Admin decides in turn about those whom they had let in. So they come one by one, the first first.

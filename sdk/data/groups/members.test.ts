@@ -108,7 +108,7 @@ test("nobody can take the founder's role away, which counts whatever the row say
   const asReader = members.signAndSave({ ...own!, role: Reader });
   await assert.rejects(asReader, /founder's role cannot change/);
   await assert.rejects(members.delete(own!), /founder's role cannot change/);
-  assert.deepEqual(await members.countedRoles(), [[ann.userId, Founder]]);
+  assert.deepEqual(await members.validRoles(), [[ann.userId, Founder]]);
 });
 
 test('of two memberships in which two people say the same, the derived id stays, else the smaller', async () => {

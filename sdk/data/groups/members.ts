@@ -14,11 +14,11 @@ import type {
 import { ASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
-import { wordsAmong } from '../authority/as-counted';
-import { countedVersions } from '../authority/counted-memberships';
 import { followerOf } from '../authority/followers';
+import { versionsAmong } from '../authority/member-keys';
 import { isFounder, readmitsFounder, roleInGroupAuthority } from '../authority/queries';
 import { groupMembersTableName } from '../authority/tables';
+import { validVersions } from '../authority/valid-versions';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
@@ -102,7 +102,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const row = { ...word, groupMemberId };
     const signed = await stampAndSign(this, signMembership, row, { writtenAt }, stored);
 
-    const counted = await this.#countedAmong([...(await versionsOf(this, stored)), signed]);
+    const counted = await this.#validAmong([...(await versionsOf(this, stored)), signed]);
     const standing = counted.at(-1);
     const source = versionsSourceOf(this);
     if (source && standing && standing !== signed && counted.includes(signed)) {
@@ -131,7 +131,7 @@ export class GroupMembersTable extends Table<GroupMember> {
   ): Promise<boolean> {
     const said = await versionsOf(this, await this.findOne(membershipFilter(member)));
     const others = said.filter(({ decision }) => decision?.inviteId !== inviteId);
-    return roleGivenBy((await this.#countedAmong(others)).at(-1)) > GroupMemberRole.None;
+    return roleGivenBy((await this.#validAmong(others)).at(-1)) > GroupMemberRole.None;
   }
 
   /** The role that counts. The window asks the host, which has checked every signature already. */
@@ -143,7 +143,7 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   /** Everybody whose role counts, the founder first. A blocked user has `None`. */
   @ProxyClientTableMethodCalls()
-  async countedRoles(): Promise<[userId: string, role: GroupMemberRole][]> {
+  async validRoles(): Promise<[userId: string, role: GroupMemberRole][]> {
     if (!this.groupId) return [];
     return [...(await followerOf(await dataContextOfTable(this)).current()).roles];
   }
@@ -239,12 +239,12 @@ export class GroupMembersTable extends Table<GroupMember> {
   }
 
   /** Of the versions of one row, those that count by the roles in force. The last of them stands. */
-  async #countedAmong(versions: readonly GroupMember[]): Promise<GroupMember[]> {
+  async #validAmong(versions: readonly GroupMember[]): Promise<GroupMember[]> {
     if (!this.groupId) return [];
     const authority = await followerOf(await dataContextOfTable(this)).current();
     const signers = [...authority.signersByKey];
     const roles = new Map(signers.map(([key, { signerRole }]) => [key, signerRole]));
-    return countedVersions(wordsAmong(versions, authority), roles).map(({ row }) => row);
+    return validVersions(versionsAmong(versions, authority), roles).map(({ row }) => row);
   }
 
   /** The row would go from everybody's list, and the role would count all the same. */

@@ -2,24 +2,24 @@ import type { DataContext } from '../../context/data-context';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
 import { pausingEvery } from '../../util/timers';
-import { type KnownWord, wordsAmong } from '../authority/as-counted';
-import { countedKey } from '../authority/counted-key';
-import { countedVersions, type Roles } from '../authority/counted-memberships';
+import { currentKey } from '../authority/current-key';
 import { followerOf } from '../authority/followers';
 import { leadersOf } from '../authority/leaders';
+import { type RowVersion, versionsAmong } from '../authority/member-keys';
 import { authorityTables } from '../authority/tables';
 import type { GroupAuthority } from '../authority/types';
+import { type Roles, validVersions } from '../authority/valid-versions';
 import { keySucceeds } from '../users/signing';
 import { isOver, isRemoval, roleGivenBy } from './membership';
 import { decisionOf, type GroupMember } from './signed-membership';
+import { latestVersions } from './versions';
 import { versionsSourceOf } from './versions-source';
-import { latestOfEach } from './words';
 
 interface Own {
   readonly userId: string;
   readonly key: string;
 }
-type MembershipsByUserId = ReadonlyMap<string, readonly KnownWord[]>;
+type MembershipsByUserId = ReadonlyMap<string, readonly RowVersion[]>;
 
 const { Admin, None } = GroupMemberRole;
 const MEMBERS_IN_A_TURN = 50;
@@ -40,11 +40,11 @@ export class Outlook {
     const rows = await members.list({ groupId: group.dataContextId });
     const source = versionsSourceOf(members);
     const said = (await source?.getLatestVersions()) ?? [];
-    const memberships = new Map<string, readonly KnownWord[]>();
+    const memberships = new Map<string, readonly RowVersion[]>();
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
     for (const [userId, ofMember] of groupBy([...rows, ...said], (row) => row.userId)) {
       await pause();
-      memberships.set(userId, wordsAmong(ofMember, authority));
+      memberships.set(userId, versionsAmong(ofMember, authority));
     }
     const me = await group.userContext.getMe();
     const own = { userId: group.userContext.userId, key: me?.publicKey ?? '' };
@@ -74,22 +74,22 @@ export class Outlook {
 
   /** Nothing for whoever is no Admin. */
   leadsSince(userId: string): number | undefined {
-    const word = this.wordOn(userId);
+    const word = this.latestOn(userId);
     if (!word || roleGivenBy(word) < Admin) return undefined;
     return word.decision.leaderSince ?? word.decision.at;
   }
 
   /** What stands of a member. */
-  wordOn(userId: string): KnownWord | undefined {
-    return countedVersions(this.#memberships.get(userId) ?? [], this.#leaders).at(-1);
+  latestOn(userId: string): RowVersion | undefined {
+    return validVersions(this.#memberships.get(userId) ?? [], this.#leaders).at(-1);
   }
 
   /** Whether somebody is in on the word of the signed-in user alone. */
   hasGuests(): boolean {
     return [...this.#memberships].some(([userId, words]) => {
-      if (userId === this.#own.userId || roleGivenBy(this.wordOn(userId)) === None) return false;
+      if (userId === this.#own.userId || roleGivenBy(this.latestOn(userId)) === None) return false;
       const others = words.filter(({ signingKey }) => signingKey !== this.#own.key);
-      return roleGivenBy(countedVersions(others, this.#leaders).at(-1)) === None;
+      return roleGivenBy(validVersions(others, this.#leaders).at(-1)) === None;
     });
   }
 
@@ -98,11 +98,11 @@ export class Outlook {
     const memberships = new Map(this.#memberships);
     for (const row of rows) {
       const { deleted, publicKey, role, userId } = row;
-      const key = countedKey(publicKey, this.#authority.userRows.get(userId));
+      const key = currentKey(publicKey, this.#authority.userRows.get(userId));
       const said = { deleted, key, role, row, userId, decision: decisionOf(row) };
       const word = { ...said, signedAt: Number.MAX_SAFE_INTEGER, signingKey: this.#own.key };
       const others = (this.#keepsVersions && memberships.get(userId)) || [];
-      memberships.set(userId, latestOfEach([...others, word]));
+      memberships.set(userId, latestVersions([...others, word]));
     }
     return new Outlook(this.#authority, this.#own, memberships, this.#keepsVersions);
   }
@@ -111,16 +111,16 @@ export class Outlook {
    * What the signed-in user has to say of a member so that nobody is back, is out or gets more by what comes after. With
    * `letsGo`, whoever has nothing else goes, and the rest have what is left.
    */
-  wordToKeep(userId: string, after: Outlook, letsGo: boolean): GroupMember | undefined {
+  versionToKeep(userId: string, after: Outlook, letsGo: boolean): GroupMember | undefined {
     if (userId === this.#own.userId) return undefined; // nobody signs for themselves
-    const [word, left] = [this.wordOn(userId), after.wordOn(userId)];
+    const [word, left] = [this.latestOn(userId), after.latestOn(userId)];
     const [role, roleLeft] = [roleGivenBy(word), roleGivenBy(left)];
     if (role === roleLeft && (role === None || word?.key === left?.key)) return undefined;
-    if (!word || role === None) return saidOver(removalOf(word?.row ?? left!.row), left);
+    if (!word || role === None) return placedOver(removalOf(word?.row ?? left!.row), left);
     if (letsGo && roleLeft <= role) return roleLeft > None ? undefined : removalOf(word.row);
     // A key rests on whoever has let them in. Who goes now may have put one of their own in its place.
     const isKeyLeft = roleLeft === None || word.key === left?.key;
-    return isKeyLeft || this.#isKnownKey(userId, word.key) ? saidOver(word.row, left) : undefined;
+    return isKeyLeft || this.#isKnownKey(userId, word.key) ? placedOver(word.row, left) : undefined;
   }
 
   #isKnownKey(userId: string, key = ''): boolean {
@@ -137,7 +137,7 @@ function removalOf(row: GroupMember): GroupMember {
 }
 
 /** Mostly as it was decided. What comes to count by the change may have been said since, and must not stand over it. */
-function saidOver(row: GroupMember, left: KnownWord | undefined): GroupMember {
+function placedOver(row: GroupMember, left: RowVersion | undefined): GroupMember {
   const decision = decisionOf(row);
   if (!left || left.decision.at < decision.at) return row;
   const { at, change } = left.decision;

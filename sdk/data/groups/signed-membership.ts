@@ -5,7 +5,7 @@ import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import type { Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
-import type { Word } from './words';
+import type { Version } from './versions';
 
 /** What somebody has decided, apart from when it was signed: others may sign it again as it is. */
 const decisionSchema = z
@@ -41,7 +41,7 @@ const storedForm = groupMemberSchema.strict();
 const DERIVED_ID_PREFIX = '000gmbr0';
 
 /** A word, and the key that its row names for the member. */
-export interface SignedMembership extends Word {
+export interface SignedMembership extends Version {
   readonly userId: string;
   readonly grantedKey: string | undefined;
 }

@@ -60,7 +60,7 @@ async function readRoster(
   metById: ReadonlyMap<string, User>,
 ) {
   const store = userContext.getDataContext(groupId);
-  const memberIds = (await GroupMembers(store).countedRoles())
+  const memberIds = (await GroupMembers(store).validRoles())
     .filter(([, role]) => role >= GroupMemberRole.Reader)
     .map(([userId]) => userId);
   const areAllMet = memberIds.every((userId) => metById.has(userId));

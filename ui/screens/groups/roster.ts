@@ -37,16 +37,16 @@ export function hasOtherKey({ member, user }: MemberEntry): boolean {
 /** A group's members with their profiles and trust. It reads whole tables, not person by person. */
 export async function readRoster(store: DataContext): Promise<Roster> {
   const { dataContextId, userContext } = store;
-  const [rows, countedRoles, profiles, trustLevelOf, founder, awaitedIds, me] = await Promise.all([
+  const [rows, validRoles, profiles, trustLevelOf, founder, awaitedIds, me] = await Promise.all([
     GroupMembers(store).list({ deleted: { $ne: true } }),
-    GroupMembers(store).countedRoles(),
+    GroupMembers(store).validRoles(),
     Users(store).list(),
     readTrustLevels(store),
     readFounder(store),
     awaitedUserIds(userContext.userDataContext, dataContextId),
     userContext.getMe(),
   ]);
-  const rolesByUserId = new Map(countedRoles);
+  const rolesByUserId = new Map(validRoles);
   // Members whose role ended because its giver left are listed to Admins, who can give it anew. Others would take them
   // for shut out.
   const isAdmin = (rolesByUserId.get(userContext.userId) ?? 0) >= GroupMemberRole.Admin;

@@ -1,15 +1,15 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { isEndOfInvite, isOver } from '../groups/membership';
-import type { Word } from '../groups/words';
+import type { Version } from '../groups/versions';
 
 /** One signed version of a membership: the role that somebody has given a member. */
-export interface MembershipVersion extends Word {
+export interface MembershipVersion extends Version {
   readonly userId: string;
   /** The member's key, for which the role counts. */
   readonly key: string | undefined;
 }
 
-/** All versions of one member's membership, in the order of `compareWords`. */
+/** All versions of one member's membership, in the order of `compareDecisions`. */
 export type Membership = readonly MembershipVersion[];
 
 /** By key, the role on which somebody has a say in the memberships of others. */
@@ -24,7 +24,7 @@ export interface Grant extends MembershipVersion {
 }
 
 /** How things stand with a member after some of what was signed. */
-export interface Standing {
+export interface Outcome {
   /** Whoever signs next needs as much. */
   readonly role: GroupMemberRole;
   /** The one under which others had let the member in. */
@@ -34,14 +34,14 @@ export interface Standing {
 }
 
 const { Admin, Founder, None } = GroupMemberRole;
-const UNKNOWN: Standing = { role: None, grants: new Set([undefined]) };
+const UNKNOWN: Outcome = { role: None, grants: new Set([undefined]) };
 
 /**
  * The versions whose signer had the right to them: an Admin at least, and below neither the role that
  * the member gets nor the one they had. The last of them stands. The ends of invites come first, and stand if nothing else
  * was said.
  */
-export function countedVersions<Version extends MembershipVersion>(
+export function validVersions<Version extends MembershipVersion>(
   membership: readonly Version[],
   roles: Roles,
 ): Version[] {
@@ -51,24 +51,24 @@ export function countedVersions<Version extends MembershipVersion>(
   for (const version of membership) {
     if (!counts(version, standing, roles) || isEnded(version, ends, roles)) continue;
     counted.push(version);
-    standing = standingAfter(version, standing);
+    standing = outcomeAfter(version, standing);
   }
-  return [...ends.filter((end) => hasSay(end, None, roles)), ...counted];
+  return [...ends.filter((end) => mayDecide(end, None, roles)), ...counted];
 }
 
 /** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
-export function standingsAfter(membership: Membership, sure: Roles, possible: Roles): Standing[] {
+export function possibleOutcomes(membership: Membership, sure: Roles, possible: Roles): Outcome[] {
   const ends = membership.filter(isEndOfInvite);
   const signers = new Set(membership.map(({ signingKey }) => signingKey));
   const standings = new Map([['', UNKNOWN]]);
   for (const version of membership) {
     if (isEnded(version, ends, sure)) continue;
     const mayBeEnded = isEnded(version, ends, possible);
-    const added: Standing[] = [];
+    const added: Outcome[] = [];
     for (const [name, standing] of standings) {
       if (!counts(version, standing, possible)) continue;
       if (!mayBeEnded && counts(version, standing, sure)) standings.delete(name);
-      added.push(standingAfter(version, standing));
+      added.push(outcomeAfter(version, standing));
     }
     for (const { role, memberKey, grants } of added) {
       const name = `${role} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
@@ -80,13 +80,13 @@ export function standingsAfter(membership: Membership, sure: Roles, possible: Ro
   return [...standings.values()];
 }
 
-function counts(version: MembershipVersion, standing: Standing, roles: Roles): boolean {
+function counts(version: MembershipVersion, standing: Outcome, roles: Roles): boolean {
   const { role, memberKey } = standing;
   if (isEndOfInvite(version) || !isForMembersKey(version, memberKey)) return false;
   // Whether somebody's word on themselves counts must not follow from that word.
   const isOwn = version.signingKey === memberKey;
   const signerRole = isOwn ? role : (roles.get(version.signingKey) ?? None);
-  return signerRole >= role && hasSay(version, version.role, roles, signerRole);
+  return signerRole >= role && mayDecide(version, version.role, roles, signerRole);
 }
 
 /** Whether the invite on which it is said has come to nothing, by the word of somebody who could have given as much. */
@@ -96,10 +96,10 @@ function isEnded(
   roles: Roles,
 ): boolean {
   if (inviteId === undefined) return false;
-  return ends.some((end) => end.decision.inviteId === inviteId && hasSay(end, role, roles));
+  return ends.some((end) => end.decision.inviteId === inviteId && mayDecide(end, role, roles));
 }
 
-function hasSay(
+function mayDecide(
   word: MembershipVersion,
   granted: GroupMemberRole,
   roles: Roles,
@@ -108,7 +108,7 @@ function hasSay(
   return mayGrant(signerRole, granted) && !roles.inVain?.has(nameOf(word));
 }
 
-function standingAfter(version: MembershipVersion, { memberKey, grants }: Standing): Standing {
+function outcomeAfter(version: MembershipVersion, { memberKey, grants }: Outcome): Outcome {
   return {
     role: version.role,
     memberKey: isOver(version) ? memberKey : version.key,

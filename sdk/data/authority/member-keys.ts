@@ -1,9 +1,9 @@
 import { type GroupMember, signedMembershipIn } from '../groups/signed-membership';
-import { latestOfEach } from '../groups/words';
-import { countedKey } from './counted-key';
-import type { MembershipVersion } from './counted-memberships';
+import { latestVersions } from '../groups/versions';
+import { currentKey } from './current-key';
 import { readmitsFounder } from './queries';
 import type { GroupAuthority } from './types';
+import type { MembershipVersion } from './valid-versions';
 
 interface SignedVersion extends Omit<MembershipVersion, 'key'> {
   /** The key that the row names. */
@@ -11,30 +11,33 @@ interface SignedVersion extends Omit<MembershipVersion, 'key'> {
 }
 
 /** A version of a membership with the row that says it. */
-export interface KnownWord extends MembershipVersion {
+export interface RowVersion extends MembershipVersion {
   readonly row: GroupMember;
 }
 
 /** What each signer of one member's rows has said last on each thing, in the order in which it counts. */
-export function wordsAmong(rows: readonly GroupMember[], authority: GroupAuthority): KnownWord[] {
+export function versionsAmong(
+  rows: readonly GroupMember[],
+  authority: GroupAuthority,
+): RowVersion[] {
   const signed = rows.flatMap((row) => {
     const version = signedMembershipIn(row, authority.groupId);
     return version ? { ...version, row } : [];
   });
-  return latestOfEach(asCounted(signed, authority));
+  return latestVersions(withMemberKeys(signed, authority));
 }
 
 const userIdsByKeyOf = new WeakMap<GroupAuthority, ReadonlyMap<string, readonly string[]>>();
 
 /** What was signed of one member, with the key for which each role counts. */
-export function asCounted<Version extends SignedVersion>(
+export function withMemberKeys<Version extends SignedVersion>(
   versions: readonly Version[],
   authority: GroupAuthority,
 ): (Version & Pick<MembershipVersion, 'key'>)[] {
   const signingKeys = new Set(versions.map(({ signingKey }) => signingKey));
   return withoutForeign(versions, authority).map((version) => {
     const { grantedKey, signingKey, userId } = version;
-    const key = countedKey(grantedKey, authority.userRows.get(userId));
+    const key = currentKey(grantedKey, authority.userRows.get(userId));
     const isInQuestion = key !== undefined && key !== signingKey && signingKeys.has(key);
     const isAnothers = isInQuestion && isKeyOfAnother(authority, userId, key);
     return { ...version, key: isAnothers ? undefined : key };

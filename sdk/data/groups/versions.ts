@@ -2,7 +2,7 @@ import { isRemoval, roleGivenBy } from './membership';
 import type { Decision, GroupMember } from './signed-membership';
 
 /** One signed version of a membership, with the key that has signed it. */
-export interface Word extends Pick<GroupMember, 'deleted' | 'role'> {
+export interface Version extends Pick<GroupMember, 'deleted' | 'role'> {
   readonly signedAt: number;
   readonly signingKey: string;
   readonly decision: Decision;
@@ -12,7 +12,7 @@ export interface Word extends Pick<GroupMember, 'deleted' | 'role'> {
  * The last of them that counts stands. Of two roles given apart that is the lower. Those who sign one decision say the same,
  * and are in one order on every device.
  */
-export function compareWords(a: Word, b: Word): number {
+export function compareDecisions(a: Version, b: Version): number {
   return (
     a.decision.at - b.decision.at ||
     a.decision.change - b.decision.change ||
@@ -23,19 +23,19 @@ export function compareWords(a: Word, b: Word): number {
 }
 
 /** On what it is said: an invite, the role that this has come to, or a removal. */
-export function thingOf(word: Pick<GroupMember, 'decision' | 'deleted' | 'role'>): string {
-  const { inviteId = 'no invite', change = 0 } = word.decision ?? {};
-  if (isRemoval(word)) return 'removal';
+export function subjectOf(version: Pick<GroupMember, 'decision' | 'deleted' | 'role'>): string {
+  const { inviteId = 'no invite', change = 0 } = version.decision ?? {};
+  if (isRemoval(version)) return 'removal';
   return change > 0 ? `role by ${inviteId}` : inviteId;
 }
 
 /** Of what each has said on each thing, only the last, as in a store. */
-export function latestOfEach<Version extends Word>(versions: readonly Version[]): Version[] {
-  const latestByThing = new Map<string, Version>();
+export function latestVersions<Signed extends Version>(versions: readonly Signed[]): Signed[] {
+  const latestBySubject = new Map<string, Signed>();
   for (const version of versions) {
-    const thing = `${version.signingKey} ${thingOf(version)}`;
-    const rival = latestByThing.get(thing);
-    if (!rival || rival.signedAt <= version.signedAt) latestByThing.set(thing, version);
+    const subject = `${version.signingKey} ${subjectOf(version)}`;
+    const rival = latestBySubject.get(subject);
+    if (!rival || rival.signedAt <= version.signedAt) latestBySubject.set(subject, version);
   }
-  return [...latestByThing.values()].sort(compareWords);
+  return [...latestBySubject.values()].sort(compareDecisions);
 }

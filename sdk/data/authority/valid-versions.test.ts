@@ -4,9 +4,9 @@ import { scatteredRandom, seedsToRun } from '../../../test/support/seeded-random
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
 import type { Decision } from '../groups/signed-membership';
-import { compareWords } from '../groups/words';
-import { countedVersions, type MembershipVersion } from './counted-memberships';
+import { compareDecisions } from '../groups/versions';
 import { leadersOf } from './leaders';
+import { type MembershipVersion, validVersions } from './valid-versions';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 
@@ -18,7 +18,7 @@ function wordOf([at, signingKey, key, role]: Line, more: object = {}): Membershi
 }
 
 function membershipsIn(lines: readonly Line[]): MembershipVersion[][] {
-  const versions = lines.map((line) => wordOf(line)).sort(compareWords);
+  const versions = lines.map((line) => wordOf(line)).sort(compareDecisions);
   return [...groupBy(versions, ({ key }) => key).values()];
 }
 
@@ -26,7 +26,7 @@ function membershipsIn(lines: readonly Line[]): MembershipVersion[][] {
 function outcomeOf(...lines: Line[]): Record<string, GroupMemberRole> {
   const memberships = membershipsIn(lines);
   const leaders = leadersOf('fay', memberships);
-  const standing = memberships.flatMap((all) => countedVersions(all, leaders).at(-1) ?? []);
+  const standing = memberships.flatMap((all) => validVersions(all, leaders).at(-1) ?? []);
   return Object.fromEntries(standing.map(({ key, role }) => [key, role]));
 }
 
@@ -110,7 +110,7 @@ test('the last word stands, and an invite that has come to nothing takes nothing
     ['any removal, over an open link', None, byLink, word('bob', None, { at: 1 })],
     ['any role, over an open link', Reader, byLink, word('bob', Reader, { ...link, change: 1 })],
   ] as const) {
-    const standing = countedVersions([...words].sort(compareWords), leaders).at(-1);
+    const standing = validVersions([...words].sort(compareDecisions), leaders).at(-1);
     assert.equal(standing?.role, expected, what);
   }
 });
@@ -131,7 +131,7 @@ test("nobody gives themselves a role, or passes a removal off as the member's ow
     word('ann', 'ann', None),
   ]) {
     const leaders = leadersOf('fay', [ann, [...bob, vain]]);
-    assert.deepEqual(countedVersions([...bob, vain], leaders), bob);
+    assert.deepEqual(validVersions([...bob, vain], leaders), bob);
   }
 });
 
