@@ -12,9 +12,9 @@ export interface MembershipVersion extends Version {
 /** All versions of one member's membership, in the order of `compareDecisions`. */
 export type Membership = readonly MembershipVersion[];
 
-/** By key, the role on which somebody has a say in the memberships of others. */
+/** By key, the role on which somebody decides about others. */
 export interface Roles extends ReadonlyMap<string, GroupMemberRole> {
-  /** What counts for nothing, though its signer has a say: see `leadersOf` in leaders.ts. */
+  /** What is not valid, though its signer has the right to it: see `leadersOf`. */
   readonly inVain?: ReadonlySet<string>;
 }
 
@@ -23,73 +23,47 @@ export interface Grant extends MembershipVersion {
   readonly key: string;
 }
 
-/** How things stand with a member after some of what was signed. */
-export interface Outcome {
+/** What a member has after some of the versions. */
+interface Held {
   /** Whoever signs next needs as much. */
   readonly role: GroupMemberRole;
-  /** The one under which others had let the member in. */
+  /** The key under which others had let the member in. */
   readonly memberKey?: string | undefined;
-  /** Each by which they may be an Admin then, or more, and nothing if they may be none. */
-  readonly grants: Set<Grant | undefined>;
 }
 
 const { Admin, Founder, None } = GroupMemberRole;
-const UNKNOWN: Outcome = { role: None, grants: new Set([undefined]) };
 
 /**
  * The versions whose signer had the right to them: an Admin at least, and below neither the role that
- * the member gets nor the one they had. The last of them stands. The ends of invites come first, and stand if nothing else
- * was said.
+ * the member gets nor the one they had. The last of them stands. The ends of invites come first, and stand if there is
+ * nothing else.
  */
-export function validVersions<Version extends MembershipVersion>(
-  membership: readonly Version[],
+export function validVersions<Signed extends MembershipVersion>(
+  membership: readonly Signed[],
   roles: Roles,
-): Version[] {
-  const ends = membership.filter(isEndOfInvite);
-  const counted: Version[] = [];
-  let standing = UNKNOWN;
+): Signed[] {
+  const ends = membership.filter(
+    (version) => isEndOfInvite(version) && mayDecide(version, None, roles),
+  );
+  const valid: Signed[] = [];
+  let held: Held = { role: None };
   for (const version of membership) {
-    if (!counts(version, standing, roles) || isEnded(version, ends, roles)) continue;
-    counted.push(version);
-    standing = outcomeAfter(version, standing);
+    if (!isValid(version, held, roles) || isEnded(version, ends, roles)) continue;
+    valid.push(version);
+    held = { role: version.role, memberKey: isOver(version) ? held.memberKey : version.key };
   }
-  return [...ends.filter((end) => mayDecide(end, None, roles)), ...counted];
+  return [...ends, ...valid];
 }
 
-/** All ways in which a membership can turn out, as long as it is open who of its signers has a say. */
-export function possibleOutcomes(membership: Membership, sure: Roles, possible: Roles): Outcome[] {
-  const ends = membership.filter(isEndOfInvite);
-  const signers = new Set(membership.map(({ signingKey }) => signingKey));
-  const standings = new Map([['', UNKNOWN]]);
-  for (const version of membership) {
-    if (isEnded(version, ends, sure)) continue;
-    const mayBeEnded = isEnded(version, ends, possible);
-    const added: Outcome[] = [];
-    for (const [name, standing] of standings) {
-      if (!counts(version, standing, possible)) continue;
-      if (!mayBeEnded && counts(version, standing, sure)) standings.delete(name);
-      added.push(outcomeAfter(version, standing));
-    }
-    for (const { role, memberKey, grants } of added) {
-      const name = `${role} ${signers.has(memberKey ?? '') ? memberKey : ''}`;
-      const same = standings.get(name);
-      if (same) for (const one of grants) same.grants.add(one);
-      else standings.set(name, { role, memberKey, grants: new Set(grants) });
-    }
-  }
-  return [...standings.values()];
-}
-
-function counts(version: MembershipVersion, standing: Outcome, roles: Roles): boolean {
-  const { role, memberKey } = standing;
+function isValid(version: MembershipVersion, { role, memberKey }: Held, roles: Roles): boolean {
   if (isEndOfInvite(version) || !isForMembersKey(version, memberKey)) return false;
-  // Whether somebody's word on themselves counts must not follow from that word.
+  // Whether a member's own version is valid must not follow from that version.
   const isOwn = version.signingKey === memberKey;
   const signerRole = isOwn ? role : (roles.get(version.signingKey) ?? None);
   return signerRole >= role && mayDecide(version, version.role, roles, signerRole);
 }
 
-/** Whether the invite on which it is said has come to nothing, by the word of somebody who could have given as much. */
+/** Whether the invite by which it was given has come to nothing, as somebody says who could have given as much. */
 function isEnded(
   { decision: { inviteId }, role }: MembershipVersion,
   ends: Membership,
@@ -100,27 +74,18 @@ function isEnded(
 }
 
 function mayDecide(
-  word: MembershipVersion,
+  version: MembershipVersion,
   granted: GroupMemberRole,
   roles: Roles,
-  signerRole = roles.get(word.signingKey) ?? None,
+  signerRole = roles.get(version.signingKey) ?? None,
 ): boolean {
-  return mayGrant(signerRole, granted) && !roles.inVain?.has(nameOf(word));
-}
-
-function outcomeAfter(version: MembershipVersion, { memberKey, grants }: Outcome): Outcome {
-  return {
-    role: version.role,
-    memberKey: isOver(version) ? memberKey : version.key,
-    // Somebody's own farewell does not end what they had decided before it.
-    grants: isByOther(version) ? new Set([makesLeader(version) ? version : undefined]) : grants,
-  };
+  return mayGrant(signerRole, granted) && !roles.inVain?.has(nameOf(version));
 }
 
 /**
- * Whose word it is shows by the key that others had let the member in under, and only an invite names that. Whoever signs can
- * name any, and so give themselves a role that hides their removal, pass off a removal as the member's own farewell, or go on
- * under the member's name.
+ * Who has signed it shows by the key that others had let the member in under, and only an invite names that. Whoever signs
+ * can name any, and so give themselves a role that hides their removal, pass off a removal as the member's own farewell,
+ * or go on under the member's name.
  */
 function isForMembersKey(version: MembershipVersion, memberKey: string | undefined): boolean {
   const { decision, key, role, signingKey } = version;
@@ -131,7 +96,7 @@ function isForMembersKey(version: MembershipVersion, memberKey: string | undefin
   return (!isOwn && !isForSigner) || role === Founder;
 }
 
-/** Whoever signs can give two words one date, and one key. */
+/** Whoever signs can give two versions one date, and one key. */
 export function nameOf({ userId, role, signedAt, signingKey }: MembershipVersion): string {
   return `${signingKey} ${signedAt} ${userId} ${role}`;
 }
