@@ -111,7 +111,7 @@ test('a group keeps its app and its name as they are, under a new key of the fou
     membershipFilter({ groupId: bobs.dataContextId, userId: bob.userId }),
   ))!;
   const leaving = { ...own, deleted: true, role: None };
-  await GroupMembers(bobs).signAndSave(leaving, { endsApprovals: true });
+  await GroupMembers(bobs).signAndSave(leaving);
   await a2.pullFrom(b);
   const row = (await Packages(a2.dataContext).get(packageId))!;
   assert.equal(await isAdminSigned(row, a2.dataContext), true);

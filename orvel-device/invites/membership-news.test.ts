@@ -112,7 +112,7 @@ async function groupWithDan() {
   const remove = async ({ userId }: Person) => {
     const member = await GroupMembers(group).findOne({ userId });
     const removal = { ...member!, role: GroupMemberRole.None, deleted: true };
-    await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
+    await GroupMembers(group).signAndSave(removal);
   };
   const isToldAfter = async (hear: () => Promise<unknown>, titles: string[]) => {
     const stop = announceMembershipNews(dan.userContext, notifications);
@@ -155,19 +155,17 @@ for (const end of ['is revoked', 'was by somebody who is no Admin any more'] as 
   });
 }
 
-for (const end of ['they are removed again', 'the inviter is'] as const) {
-  test(`whoever has read that they are out, and works on by an invite back without answering it, is told when ${end}`, async () => {
-    const { a, b, ben, dan, loss, ...rest } = await groupWithDan();
-    const { dismissAll, hearOfEnd, inviteBack, isToldAfter, remove } = rest;
-    await dismissAll();
-    await inviteBack('expired');
-    await a.pullFrom(b);
-    await remove(end === 'the inviter is' ? ben : dan);
-    await isToldAfter(hearOfEnd, loss);
-    await dismissAll();
-    await isToldAfter(hearOfEnd, []);
-  });
-}
+test('whoever has read that they are out, and works on by an invite back without answering it, is told when they are removed again', async () => {
+  const { a, dan, loss, ...rest } = await groupWithDan();
+  const { dismissAll, hearOfEnd, inviteBack, isToldAfter, remove } = rest;
+  await dismissAll();
+  await inviteBack('expired');
+  await a.pullFrom(rest.b);
+  await remove(dan);
+  await isToldAfter(hearOfEnd, loss);
+  await dismissAll();
+  await isToldAfter(hearOfEnd, []);
+});
 
 test('nobody keeps the user from being told by a notification under the key that the program would take', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];

@@ -195,7 +195,7 @@ class Leaders {
     else if (what === 'leaves') {
       const own = await members.findOne({ userId: context.userContext.userId });
       const farewell = { ...own!, role: None, deleted: true };
-      await members.signAndSave(farewell, { endsApprovals: true });
+      await members.signAndSave(farewell);
       await this.#leaders.ann.store.pullFrom(store);
       delete this.#leaders[name];
     } else if (what === 'waits') {

@@ -407,7 +407,7 @@ test('a removed Admin does not stay under the name of a member whose role they h
   assert.equal(await getUserAccessLevel(group, dan.userId, dan.keys.publicKey), Writer);
 });
 
-test("whoever ends what an Admin has approved ends nothing of those whose keys that Admin's guests show", async () => {
+test("whoever removes an Admin removes none of those whose keys that Admin's guests show", async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const [dan, eve, zed] = [newIdentity('Dan'), newIdentity('Eve'), newIdentity('Zed')];
   await addMember(group, dan, Writer);
@@ -422,9 +422,9 @@ test("whoever ends what an Admin has approved ends nothing of those whose keys t
   await a.receive(words.map(membershipChange), dan.user);
   const bobs = (await GroupMembers(group).findOne({ userId: bob.userId }))!;
   const removal = { ...bobs, deleted: true, role: None };
-  await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
+  await GroupMembers(group).signAndSave(removal);
   const roles = [dan, bob, eve, zed].map(({ userId }) => GroupMembers(group).roleOf(userId));
-  assert.deepEqual(await Promise.all(roles), [Writer, None, None, None]);
+  assert.deepEqual(await Promise.all(roles), [Writer, None, Admin, None]);
 });
 
 test('what a removed Admin has called the group goes with them, also when their removal counts late', async () => {
@@ -478,7 +478,7 @@ test('a removed Admin reads on by no group that he had opened, though another ha
   assert.deepEqual([await isLetIn(a), await isLetIn(b)], [true, true]);
 });
 
-test('with a removed Admin go those who were in on his word alone, and not what others had decided before him', async () => {
+test('with a removed Admin goes nobody whom he had let in, and only that he had opened the group further', async () => {
   const { bob, a, b, group } = await groupOf(Admin);
   const [dan, hal] = [newIdentity('Dan'), newIdentity('Hal')];
   const open = async ({ dataContext }: SyncedStore, publicRole: GroupMemberRole) => {
@@ -498,12 +498,12 @@ test('with a removed Admin go those who were in on his word alone, and not what 
     deleted: true,
     role: None,
   };
-  await members.signAndSave(removal, { endsApprovals: true });
+  await members.signAndSave(removal);
   await a.sync.settle();
   const roles = new Map(await members.validRoles());
   assert.deepEqual(
     [bob, dan, hal].map(({ userId }) => roles.get(userId)),
-    [undefined, Reader, undefined],
+    [undefined, Reader, Writer],
   );
   assert.equal((await Groups(group).get(group.dataContextId))?.publicRole, Reader);
 });
@@ -605,7 +605,7 @@ test('a new Admin whom another device had removed unheard is out again, and stay
   }
 });
 
-test('whoever leaves can remove nobody any more, and takes along nobody whom others had let in', async () => {
+test('whoever leaves can remove nobody any more, and takes along nobody', async () => {
   const { ann, bob, a, b } = await groupOf(Admin);
   const { dataContextId: groupId } = a.dataContext;
   const [dan, eve, fay, hal, ida] = [
@@ -625,10 +625,7 @@ test('whoever leaves can remove nobody any more, and takes along nobody whom oth
   await atAnn.delete(await addMember(a.dataContext, ida, Writer), UNASKED);
   await addMember(b.dataContext, ida, Reader);
   const end = async ({ userId }: Identity) =>
-    atBob.signAndSave(
-      { ...(await atBob.findOne({ userId }))!, deleted: true, role: None },
-      { ...ASKED, endsApprovals: true },
-    );
+    atBob.signAndSave({ ...(await atBob.findOne({ userId }))!, deleted: true, role: None }, ASKED);
   for (const one of [dan, bob]) await end(one);
   await a.pullFrom(b);
   const made = [Reader, None].map((role, place) =>
@@ -637,10 +634,10 @@ test('whoever leaves can remove nobody any more, and takes along nobody whom oth
   const sender = { userId: ann.userId, publicKey: ann.keys.publicKey };
   await a.receive(made.map(membershipChange), sender);
   const roles = () => Promise.all([bob, ...people].map(({ userId }) => atAnn.roleOf(userId)));
-  assert.deepEqual(await roles(), [None, None, Writer, Reader, None, None]);
+  assert.deepEqual(await roles(), [None, None, Writer, Reader, Reader, Reader]);
   await addMember(a.dataContext, bob, Reader);
   await a.sync.settle();
-  assert.deepEqual(await roles(), [Reader, None, Writer, Reader, None, None]);
+  assert.deepEqual(await roles(), [Reader, None, Writer, Reader, Reader, Reader]);
 });
 
 test('an Admin whom a leaver had removed does not come back by removing the leaver', async () => {

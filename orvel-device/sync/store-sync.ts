@@ -19,7 +19,7 @@ import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
 import { noteReading } from './apply/heard-since';
-import { signForLeavers } from './apply/leavers';
+import { removeLeavers } from './apply/leavers';
 import { nextKeysIn } from './apply/next-keys';
 import { Retries } from './apply/retries';
 import {
@@ -189,8 +189,8 @@ export class StoreSync {
     await this.#run('settle', async () => {
       this.#isSettleQueued = false;
       await this.#retries.run(pause);
-      await signForLeavers(this.#context).catch((error) =>
-        this.#report('signing for whoever has left', error),
+      await removeLeavers(this.#context).catch((error) =>
+        this.#report('removing whoever has left', error),
       );
     });
   }

@@ -349,10 +349,7 @@ class KeyHistory {
       () => this.#admit(device, other, groupId, role),
       async () => group && groups.signAndSave({ ...group, name: `${below(1000)}` }),
       () => packages.signAndSave({ ...app, disabled: below(2) > 0 }),
-      async () =>
-        own &&
-        below(3) === 0 &&
-        members.signAndSave({ ...own, ...leaving }, { endsApprovals: true }),
+      async () => own && below(3) === 0 && members.signAndSave({ ...own, ...leaving }),
     ])();
   }
 

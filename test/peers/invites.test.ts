@@ -360,7 +360,7 @@ test('whoever goes along with a leaving Admin is told, and writes no more of wha
   await admit(ben, groupId, dan, Writer);
   await converged([ann, ben, dan], 3, groupId);
 
-  await ben.call('setRole', groupId, ben.userId, undefined, { endsApprovals: true });
+  await ben.call('setRole', groupId, ben.userId, undefined);
   await eventually(async () =>
     assert.equal(await dan.call('roleOf', groupId, dan.userId), undefined),
   );

@@ -13,7 +13,7 @@ import { signUserObject } from '../../sdk/data/users/signing';
 import { type User, Users } from '../../sdk/data/users/users';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 import { signSuccession } from '../../sdk/identity/key-succession';
-import type { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { openTestUser, type TestUser, type TestUserOptions } from './user-context';
 
@@ -118,7 +118,7 @@ export async function joinGroup(
   return joined;
 }
 
-/** A membership as `signer` would write it elsewhere, whether or not they may. Nothing is stored. */
+/** A membership as `signer` would write it elsewhere, whether or not they may. Nothing is stored. Whoever leaves is an Admin. */
 export function signedMembership(
   groupId: string,
   signer: Identity,
@@ -126,7 +126,15 @@ export function signedMembership(
   role: GroupMemberRole,
   changes: Partial<GroupMember> = {},
 ): GroupMember {
-  const row = { ...grantTo(groupId, member, role), signedAt: Date.now(), ...changes };
+  const { signedAt = Date.now() } = changes;
+  const isLeaving = signer === member && role === GroupMemberRole.None;
+  const farewell = { decision: { change: 0, at: signedAt, leftAs: GroupMemberRole.Admin } };
+  const row = {
+    ...grantTo(groupId, member, role),
+    signedAt,
+    ...(isLeaving && farewell),
+    ...changes,
+  };
   return addSignatureToObject(row, signer.keys.secretKey);
 }
 

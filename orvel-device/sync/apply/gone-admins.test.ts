@@ -114,65 +114,65 @@ async function wordBy(
   const stored = await membershipOf(dataContext, member.userId);
   const isChange = stored && !isOver(stored) && role > None;
   const { change, at } = decisionOf(stored ?? {});
-  const decision = isChange ? { change: change + 1, at } : { change: 0, at: Date.now() };
+  const farewell = by === member && role === None && { leftAs: stored?.role };
+  const decision = isChange
+    ? { change: change + 1, at }
+    : { change: 0, at: Date.now(), ...farewell };
   const said = { decision, ...changes };
   return membershipChange(signedMembership(dataContext.dataContextId, by, member, role, said));
 }
 
-for (const endsApprovals of [false, true]) {
-  test(`an Admin can be removed, and nobody else has more or less by that${endsApprovals ? ', also if their guests go' : ''}`, async (t) => {
-    const startedAt = Date.now();
-    let hour = 0;
-    t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-    for (const [about, said, goes, left] of histories) {
-      const ann = await openPerson('Ann');
-      const dan = newIdentity('Dan');
-      const people: Record<Name, Identity> = {
-        ...{ ben: newIdentity('Ben'), mo: newIdentity('Mo'), cat: newIdentity('Cat') },
-        ...{ dan, gus: newIdentity('Gus'), thief: newIdentity('Dan', dan.userId) },
-      };
-      const group = await foundGroup(ann);
-      const groupId = group.dataContextId;
-      for (const [name, role] of [
-        ['ben', Admin],
-        ['mo', Admin],
-        ['dan', Writer],
-        ['gus', Reader],
-      ] as const) {
-        hour++;
-        await addMember(group, people[name], role);
-      }
-      const store = await openGroupStore(ann, groupId);
-      const { dataContext } = store;
-      for (const [by, member, role, changes] of said) {
-        hour++;
-        const word = await wordBy(store, people[by], people[member], role, changes);
-        await store.receive([word], people[by].user);
-      }
+test('an Admin can be removed, and nobody else has more or less by that', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
+  for (const [about, said, goes, left] of histories) {
+    const ann = await openPerson('Ann');
+    const dan = newIdentity('Dan');
+    const people: Record<Name, Identity> = {
+      ...{ ben: newIdentity('Ben'), mo: newIdentity('Mo'), cat: newIdentity('Cat') },
+      ...{ dan, gus: newIdentity('Gus'), thief: newIdentity('Dan', dan.userId) },
+    };
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    for (const [name, role] of [
+      ['ben', Admin],
+      ['mo', Admin],
+      ['dan', Writer],
+      ['gus', Reader],
+    ] as const) {
       hour++;
-      const members = GroupMembers(dataContext);
-      const row = (await members.findOne({ userId: people[goes].userId }))!;
-      await members.signAndSave({ ...row, role: None, ...OUT }, { endsApprovals });
-      await store.sync.settle();
-      const levels: Partial<Record<Name, AccessLevel>> = {};
-      for (const name of Object.keys(left) as Name[]) {
-        const { keys, userId } = people[name];
-        levels[name] = await getUserAccessLevel(dataContext, userId, keys.publicKey);
-      }
-      assert.deepEqual(levels, left, about);
+      await addMember(group, people[name], role);
     }
-  });
-}
+    const store = await openGroupStore(ann, groupId);
+    const { dataContext } = store;
+    for (const [by, member, role, changes] of said) {
+      hour++;
+      const word = await wordBy(store, people[by], people[member], role, changes);
+      await store.receive([word], people[by].user);
+    }
+    hour++;
+    const members = GroupMembers(dataContext);
+    const row = (await members.findOne({ userId: people[goes].userId }))!;
+    await members.signAndSave({ ...row, role: None, ...OUT });
+    await store.sync.settle();
+    const levels: Partial<Record<Name, AccessLevel>> = {};
+    for (const name of Object.keys(left) as Name[]) {
+      const { keys, userId } = people[name];
+      levels[name] = await getUserAccessLevel(dataContext, userId, keys.publicKey);
+    }
+    assert.deepEqual(levels, left, about);
+  }
+});
 
 test('a removed Admin reads on under no key that they had given a member whom others had let in', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * HOUR_MS);
-  for (const [isChanged, endsApprovals, left, isContact, saidBefore = 0] of [
-    [true, false, Writer],
-    [true, false, Writer, false, 110], // more than the device looks at
-    [true, true, Writer],
-    [false, false, None, true], // then it is Dan's new key
+  for (const [isChanged, left, isContact, saidBefore = 0] of [
+    [true, Writer],
+    [true, Writer, false, 110], // more than the device looks at
+    [false, None, true], // then it is Dan's new key
   ] as const) {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const [mo, dan] = [newIdentity('Mo'), newIdentity('Dan')];
@@ -205,12 +205,12 @@ test('a removed Admin reads on under no key that they had given a member whom ot
     await Users(ann.personal).save({ ...thief.user }); // as it has met their device
     if (isContact) await setUserTrustLevel(dan.userId, TrustLevel.Known, ann.personal);
     const removal = { ...admin, role: None, ...OUT };
-    await GroupMembers(a.dataContext).signAndSave(removal, { endsApprovals });
+    await GroupMembers(a.dataContext).signAndSave(removal);
     await converge(a, b);
     const levels = [dan, thief].map(({ keys, userId }) =>
       getUserAccessLevel(b.dataContext, userId, keys.publicKey),
     );
-    const about = JSON.stringify({ isChanged, endsApprovals });
+    const about = JSON.stringify({ isChanged, isContact });
     assert.deepEqual(await Promise.all(levels), [left, isContact ? Writer : None], about);
   }
 });
@@ -414,8 +414,8 @@ test('after a week without the founder, the Admin who is there ends what a leave
   const histories: [said: Said[], rolesLeft: GroupMemberRole[]][] = [
     [[], [Reader, Writer]],
     [[['mo', 'ben', Admin]], [Reader, Writer]],
-    // Ben has his role back until the founder comes, by the word of nobody but her.
-    [[['mo', 'ben', Writer]], [Writer, None]],
+    // Ben is no Admin any more, so it is left to the founder.
+    [[['mo', 'ben', Writer]], [Reader, None]],
   ];
   for (const [said, rolesLeft] of histories) {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];

@@ -160,7 +160,7 @@ test('a device that was gone long before an Admin leaves is not waited for, befo
   await converge(a, b, c, d);
   pass();
   const own = (await atBen.findOne(membershipFilter({ groupId, ...ben })))!;
-  await atBen.signAndSave({ ...own, role: None, deleted: true }, { endsApprovals: true });
+  await atBen.signAndSave({ ...own, role: None, deleted: true });
   await a.pullFrom(b);
   pass();
   for (const other of [c, d]) await meet(a, other);
@@ -191,10 +191,7 @@ test('a removed member is not back because the founder has heard of nothing but 
   await converge(b, c);
   pass();
   const own = (await atCat.findOne(membershipFilter({ groupId, ...cat })))!;
-  const farewell = await atCat.signAndSave(
-    { ...own, role: None, deleted: true },
-    { endsApprovals: true },
-  );
+  const farewell = await atCat.signAndSave({ ...own, role: None, deleted: true });
   await b.receive([membershipChange(farewell)], cat.user);
   await a.receive([membershipChange(farewell)], dan.user);
   await a.sync.settle();
@@ -219,7 +216,7 @@ test('whoever leaves takes along nobody whose role they had changed, though the 
   await converge(a, b, c);
   const own = await atBen!.findOne(membershipFilter({ groupId, ...ben }));
   const farewell = { ...own!, role: None, deleted: true };
-  await atBen!.signAndSave(farewell, { endsApprovals: true });
+  await atBen!.signAndSave(farewell);
   await c.pullFrom(b);
   const roles = [ben, dan].map(({ userId }) => atCat!.roleOf(userId));
   assert.deepEqual(await Promise.all(roles), [None, Reader]);
@@ -245,7 +242,7 @@ test('whoever leaves takes along nobody of whom a former Admin says so', async (
     mo.user,
   );
   const own = await atBen.findOne(membershipFilter({ groupId, ...ben }));
-  await atBen.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
+  await atBen.signAndSave({ ...own!, role: None, deleted: true });
   await a.pullFrom(b);
   await a.sync.settle();
   assert.equal(await GroupMembers(group).roleOf(dan.userId), Reader);
@@ -402,7 +399,7 @@ for (const [steps, expected] of Object.entries(histories))
         if (does === 'removes') await members.delete(row);
         else if (does === 'leaves') {
           const farewell = { ...row, role: None, deleted: true };
-          await members.signAndSave(farewell, { endsApprovals: true });
+          await members.signAndSave(farewell);
         } else await members.signAndSave({ ...row, deleted: false, role: Writer });
       } else {
         const [one, other] = by.split('+').map((host) => stores[host as Host]);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import { signedByKey } from '../../../sdk/crypto/signatures';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
@@ -10,10 +11,58 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
 import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
-import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
+import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/support/people';
 import { converge, type SyncedStore } from '../../../test/support/synced-stores';
 
 const { Admin, None, Writer } = GroupMemberRole;
+
+test('whomever a leaver alone had let in stays as they are on every device, before and after another Admin comes', async () => {
+  const people = await Promise.all(['Ann', 'Bob', 'Cat', 'Dan'].map((name) => openPerson(name)));
+  const [ann, bob, cat, dan] = people as [Person, Person, Person, Person];
+  const group = await foundGroup(ann, 'Team');
+  const groupId = group.dataContextId;
+  const a = await openGroupStore(ann, groupId);
+  await joinGroup(group, bob, Admin);
+  const b = await openGroupStore(bob, groupId);
+  await converge(a, b);
+  for (const [person, role] of [
+    [cat, Admin],
+    [dan, Writer],
+  ] as const) {
+    await joinGroup(b.dataContext, person, role);
+  }
+  const [c, d] = [await openGroupStore(cat, groupId), await openGroupStore(dan, groupId)];
+  const app = await Packages(b.dataContext).signAndSave(packageRow());
+  for (const store of [c, d, c]) await converge(b, store);
+
+  await GroupMembers(b.dataContext).delete((await membershipOf(b.dataContext, bob.userId))!);
+  for (const store of [c, d]) await store.pullFrom(b);
+  const assertKept = async (...stores: SyncedStore[]) => {
+    for (const { dataContext } of stores) {
+      const roles = [bob, cat, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+      assert.deepEqual(await Promise.all(roles), [None, Admin, Writer]);
+      assert.ok(
+        await isPackageRowAdminSigned(
+          (await Packages(dataContext).get(app.packageId))!,
+          dataContext,
+        ),
+      );
+    }
+  };
+  await converge(c, d);
+  await assertKept(c, d);
+  const restsOnBob = async () =>
+    signedByKey((await membershipOf(d.dataContext, dan.userId))!) === bob.keys.publicKey;
+  assert.equal(await restsOnBob(), true);
+  for (const store of [c, d, c, d]) {
+    await a.meet(store, await store.sync.mayRead(a));
+    await a.sync.settle();
+    await store.meet(a, await a.sync.mayRead(store));
+    await store.sync.settle();
+  }
+  await assertKept(a, c, d);
+  assert.equal(await restsOnBob(), false, 'what Bob signs from now on counts for nothing');
+});
 
 test('a group stays closed to strangers, and keeps its name, when the Admin leaves who had seen to that', async () => {
   const [ann, bob, cat] = [

@@ -160,7 +160,7 @@ test('nobody is back because whoever had removed them has a new key, or because 
     role: None,
     deleted: true,
   };
-  await GroupMembers(e.dataContext).signAndSave(farewell, { endsApprovals: true });
+  await GroupMembers(e.dataContext).signAndSave(farewell);
   for (const one of [b, e, b]) await a.pullFrom(one);
   const members = GroupMembers(group);
   const rolesNow = () => Promise.all([dan, fay, eve].map(({ userId }) => members.roleOf(userId)));
@@ -239,7 +239,7 @@ test('whoever was removed stays out when whoever removed them goes, or somebody 
     ['cat', None, false],
     ['cat', Writer, false],
     ['cat', None, true],
-    ['dan', None, true], // somebody may have had the question on the screen when they left
+    ['dan', None, true],
   ] as const) {
     const ann = await openPerson('Ann');
     const [cat, dan, gus] = [newIdentity('Cat'), newIdentity('Dan'), newIdentity('Gus')];
@@ -263,13 +263,13 @@ test('whoever was removed stays out when whoever removed them goes, or somebody 
     hour++;
     const row = goes === 'cat' ? catsRow : (await members.findOne({ userId: dan.userId }))!;
     const change = { role: roleLeft, ...(roleLeft === None && { deleted: true }) };
-    await members.signAndSave({ ...row, ...change }, { endsApprovals: true });
+    await members.signAndSave({ ...row, ...change });
     await a.sync.settle();
-    assert.deepEqual(await rolesNow(), [hasLeft ? None : Writer, None], `${goes}, ${roleLeft}`);
+    assert.deepEqual(await rolesNow(), [hasLeft ? None : Admin, None], `${goes}, ${roleLeft}`);
   }
 });
 
-test('who goes with an Admin does not depend on who is looked at first, and nobody is back if the program ends meanwhile', async (t) => {
+test('nobody goes with an Admin or comes back, whoever is looked at first, and also if the program ends meanwhile', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
@@ -309,15 +309,11 @@ test('who goes with an Admin does not depend on who is looked at first, and nobo
   hour++;
   const written: string[] = [];
   members.dataChanged.subscribe(({ dataObject }) => written.push(dataObject.userId));
-  await members.signAndSave({ ...catsRow, role: None, deleted: true }, { endsApprovals: true });
+  await members.signAndSave({ ...catsRow, role: None, deleted: true });
   await a.sync.settle();
-  // Hal and Ivy are in as Ann had let them in.
-  assert.deepEqual(await rolesNow(), [Writer, None, Reader, Reader]);
+  assert.deepEqual(await rolesNow(), [Admin, None, Reader, Reader]);
   const inOrder = written.filter((id) => [jan, fay, eve, cat].some(({ userId }) => userId === id));
-  assert.deepEqual(
-    inOrder,
-    [jan, fay, eve, cat].map(({ userId }) => userId),
-  );
+  assert.deepEqual(inOrder, [eve.userId, cat.userId], 'the rest stands on the word of those two');
 });
 
 test('whoever leaves, and is let in again as a Reader, has made nobody an Admin, and takes along nobody whom others had let in', async (t) => {

@@ -3,13 +3,11 @@ import { authorityOf, type GroupAuthority } from '../../../sdk/data/authority/au
 import { leadersOf, possibleLeadersOf } from '../../../sdk/data/authority/leaders';
 import { withMemberKeys } from '../../../sdk/data/authority/member-keys';
 import {
-  isByOther,
   type MembershipVersion,
   type Roles,
   validVersions,
 } from '../../../sdk/data/authority/valid-versions';
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
-import { isOver } from '../../../sdk/data/groups/membership';
 import { latestVersions } from '../../../sdk/data/groups/versions';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
@@ -58,8 +56,6 @@ type KnownVersion = SignedVersion & MembershipVersion;
 interface Leadership {
   readonly leaders: Roles;
   readonly possibleLeaders: Roles;
-  /** Those who have gone by their own word, which ends nothing that they had decided. */
-  readonly leavers: ReadonlySet<string | undefined>;
 }
 
 const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
@@ -103,7 +99,12 @@ export class Memberships {
     };
     const computeLeadership = () => {
       const userIds = new Set([...known.userIdsOfAdmins, ...judgedByUserId.keys()]);
-      return leadershipOf(authority, [...userIds].map(versionsOfMember));
+      const all = [...userIds].map(versionsOfMember);
+      const { founderKey } = authority;
+      return {
+        leaders: leadersOf(founderKey, all),
+        possibleLeaders: possibleLeadersOf(founderKey, all),
+      };
     };
     const leadership =
       arrived.length > 0
@@ -118,7 +119,7 @@ export class Memberships {
     authority: GroupAuthority,
     known: MembershipVersions,
     memberships: readonly (readonly KnownVersion[])[],
-    { leaders, leavers, possibleLeaders }: Leadership,
+    { leaders, possibleLeaders }: Leadership,
   ) {
     this.#store = store;
     this.authority = authority;
@@ -127,11 +128,7 @@ export class Memberships {
     this.#possibleLeaders = possibleLeaders;
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
     for (const versions of memberships) {
-      const counted = validVersions(versions, leaders);
-      // What leavers gave lets nobody in until others have signed for it. Meanwhile people have what they had before.
-      const isIdle = (version: KnownVersion) => leavers.has(version.signingKey) && !isOver(version);
-      const ordered = [...counted.filter(isIdle), ...counted.filter((one) => !isIdle(one))];
-      for (const [place, version] of ordered.entries()) {
+      for (const [place, version] of validVersions(versions, leaders).entries()) {
         this.#places.set(version.changeId, place);
         this.#homeIds.set(version.userId, version.recordId); // the last one's in the end
       }
@@ -195,19 +192,6 @@ export class Memberships {
     const isOfThisGroup = (row.signedContextId ?? row.groupId) === this.authority.groupId;
     return isOfThisGroup && row.signedAt === createdAt;
   }
-}
-
-function leadershipOf(
-  { founderKey }: GroupAuthority,
-  memberships: readonly (readonly KnownVersion[])[],
-): Leadership {
-  const leaders = leadersOf(founderKey, memberships);
-  const leavers = memberships.flatMap((versions) => {
-    const standing = validVersions(versions, leaders).at(-1);
-    return standing && isOver(standing) && !isByOther(standing) ? standing.key : [];
-  });
-  const possibleLeaders = possibleLeadersOf(founderKey, memberships);
-  return { leaders, possibleLeaders, leavers: new Set(leavers) };
 }
 
 /** The same for as long as no membership is written, and asked for by each table and page. */

@@ -8,7 +8,7 @@ import { Users } from '../../../sdk/data/users/users';
 import { setAnchorFetcher } from '../../../sdk/identity/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
-import { anchorAt, anchored, listing } from '../../../test/support/anchors';
+import { anchorAt, anchored } from '../../../test/support/anchors';
 import { eventually } from '../../../test/support/eventually';
 import { openGroupStore } from '../../../test/support/group-store';
 import {
@@ -18,8 +18,6 @@ import {
   newIdentity,
   openPerson,
   type Person,
-  rotated,
-  signAs,
 } from '../../../test/support/people';
 import { changesOf, converge, type SyncedStore } from '../../../test/support/synced-stores';
 import { announceMembershipNews } from '../../invites/membership-news';
@@ -56,7 +54,7 @@ async function setRole(group: DataContext, { userId }: Person, role: GroupMember
   const members = GroupMembers(group);
   const stored = await members.findOne(membershipFilter({ groupId: group.dataContextId, userId }));
   const removal = role === None && { deleted: true };
-  await members.signAndSave({ ...stored!, role, ...removal }, { endsApprovals: true });
+  await members.signAndSave({ ...stored!, role, ...removal });
 }
 
 /** Dan's device hears of none of it: nobody lets it read the group any more. */
@@ -70,26 +68,8 @@ const waysToLoseARole: Record<string, (group: Group) => Promise<unknown>> = {
     await setRole(e.dataContext, dan, None);
     await converge(a, e);
   },
-  'whoever let them in leaves': ({ b, ben }) => setRole(b.dataContext, ben, None),
-  'whoever let them in leaves under a new key': async ({ a, b, ben }) => {
-    const next = rotated(ben);
-    setAnchorFetcher(async () => listing(next));
-    signAs(next);
-    await ben.userContext.syncUserAndGroupObjects(next.userId, next.keys, next.user);
-    await Groups(b.dataContext).resignAuthority({ signedByKey: ben.keys.publicKey });
-    await a.pullFrom(b);
-    const underNewKey = { ...b.asPeerOf(a), publicKey: next.keys.publicKey };
-    await eventually(async () => assert.ok(await a.sync.mayRead(underNewKey)));
-    await setRole(b.dataContext, ben, None);
-    await a.sync.pull(underNewKey);
-  },
-  'whoever let them in is removed, and they are not kept': ({ a, ben }) =>
-    setRole(a.dataContext, ben, None),
-  'whoever let them in is demoted, and they are not kept': ({ a, ben }) =>
-    setRole(a.dataContext, ben, Reader),
   'whoever let them in is demoted by somebody who had yet to hear of them': ({ c, ben }) =>
     setRole(c.dataContext, ben, Reader),
-  'somebody further up leaves': ({ c, cleo }) => setRole(c.dataContext, cleo, None),
 };
 
 for (const [way, lose] of Object.entries(waysToLoseARole)) {
@@ -150,7 +130,7 @@ test('whoever has lost their role reads what ended it, and nothing else', async 
       tableName,
       recordId,
     });
-  await setRole(b.dataContext, ben, None);
+  await setRole(c.dataContext, ben, Reader); // without having heard of Dan
   for (const other of [b, c]) await a.pullFrom(other);
 
   const served = changesOf(Object(await ask(d, own.groupMemberId)));

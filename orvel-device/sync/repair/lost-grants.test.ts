@@ -18,7 +18,7 @@ async function remove({ dataContext }: SyncedStore, { userId }: Person): Promise
   const members = GroupMembers(dataContext);
   const groupId = dataContext.dataContextId;
   const stored = await members.findOne(membershipFilter({ groupId, userId }));
-  await members.signAndSave({ ...stored!, role: None, deleted: true }, { endsApprovals: true });
+  await members.signAndSave({ ...stored!, role: None, deleted: true });
 }
 
 test('a founder who has lost the store gets it from an honest member, whoever came first', async () => {

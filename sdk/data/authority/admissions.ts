@@ -11,6 +11,8 @@ export interface Claim {
   readonly signingKey: string;
   /** The key the role would count for. A block has none. */
   readonly key?: string;
+  /** The user is no member any more, and only what they had signed rests on the role. Every device has checked which it was. */
+  readonly hasLeft?: boolean;
 }
 
 /** An admitted user. The founder has pass 0, before every claim. */
@@ -71,14 +73,15 @@ export class Admissions {
 
   snapshot(): Pick<GroupAuthority, 'roles' | 'keys' | 'signersByKey'> {
     return {
-      roles: this.#admissionsByUserId.snapshot((admission) => admission.role, compareAdmissions),
-      keys: this.#admissionsByUserId.snapshot((admission) => admission.key, compareAdmissions),
+      roles: this.#admissionsByUserId.snapshot(ofMember('role'), compareAdmissions),
+      keys: this.#admissionsByUserId.snapshot(ofMember('key'), compareAdmissions),
       signersByKey: this.#holdersByKey.snapshot((holders) => holders.signer),
     };
   }
 
   /** The first pass that reaches the claim after somebody with its signer's key may grant it. */
   #passOf(claim: Claim): number {
+    if (claim.hasLeft) return 0;
     let first = NEVER;
     for (const signer of this.#holdersByKey.get(claim.signingKey)?.admissions ?? []) {
       if (!mayGrant(signer.role, claim.role)) continue;
@@ -112,6 +115,10 @@ export class Admissions {
 }
 
 const NEVER = Number.POSITIVE_INFINITY;
+
+function ofMember<Field extends keyof Admission>(field: Field) {
+  return (admission: Admission) => (admission.hasLeft ? undefined : admission[field]);
+}
 
 function compareAdmissions(a: Admission, b: Admission): number {
   return a.pass - b.pass || compareClaims(a, b);

@@ -10,6 +10,8 @@ export interface Grant {
   readonly signingKey: string;
   /** The member was removed. It still tells whether a founder has returned. */
   readonly hasEnded: boolean;
+  /** See `Decision`. Nobody else can say it for the member. */
+  readonly leftAs?: GroupMemberRole;
 }
 
 /** The grants of one group, found by id, by member and by signer. */

@@ -126,7 +126,7 @@ class Leadership {
 
   #roleOf(key: string): GroupMemberRole {
     const roles = this.#membershipsOf(key).map((one) => roleFor(key, this.#latestIn(one)));
-    return roles.reduce((highest, role) => (role > highest ? role : highest), None);
+    return Math.max(None, ...roles) as GroupMemberRole;
   }
 
   #latestIn(membership: Membership): MembershipVersion | undefined {

@@ -21,6 +21,16 @@ export function groupSigner(
   return { signer: ownerId, signerRole: roles.get(ownerId) ?? GroupMemberRole.None };
 }
 
+/** What somebody has signed rests on it: their role, or the one with which they have left. */
+export function roleToEnd(
+  { roles, signersByKey }: GroupAuthority,
+  { userId, publicKey = '' }: { userId: string; publicKey?: string },
+): GroupMemberRole {
+  const leaver = signersByKey.get(publicKey);
+  const { None } = GroupMemberRole;
+  return roles.get(userId) ?? (leaver?.signer === userId ? leaver.signerRole : None);
+}
+
 /** Whether that user has signed the row, be it under an earlier key, or before they were removed. */
 export function isSignedByMember(
   { grantedKeys, userRows }: Pick<GroupAuthority, 'grantedKeys' | 'userRows'>,

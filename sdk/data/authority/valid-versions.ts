@@ -60,7 +60,8 @@ function isValid(version: MembershipVersion, { role, memberKey }: Held, roles: R
   // Whether a member's own version is valid must not follow from that version.
   const isOwn = version.signingKey === memberKey;
   const signerRole = isOwn ? role : (roles.get(version.signingKey) ?? None);
-  return signerRole >= role && mayDecide(version, version.role, roles, signerRole);
+  const granted = version.decision.leftAs ?? version.role;
+  return signerRole >= role && mayDecide(version, granted, roles, signerRole);
 }
 
 /** Whether the invite by which it was given has come to nothing, as somebody says who could have given as much. */

@@ -11,6 +11,7 @@ import { GroupMemberRole } from '../../system/levels';
 import { idFromKey } from '../../util/ids';
 import type { Group } from '../groups/groups';
 import type { GroupMember } from '../groups/members';
+import { hasLeft } from '../groups/membership';
 import { isSelfSignedUser, keySucceeds, sameUserIdentity, signUserObject } from '../users/signing';
 import type { User } from '../users/users';
 import { getGroupAuthority } from './authority';
@@ -95,6 +96,10 @@ function* randomBatches(seed: number, count: number, rowsPerMember: number): Gen
   }
 }
 
+function leftAs(row: GroupMember): GroupMemberRole {
+  return hasLeft(row) ? (row.decision?.leftAs ?? None) : None;
+}
+
 /** The rules in their plainest form: everybody, from the start, pass after pass. */
 function fromScratch(
   { pinnedGroup, group, members }: Omit<GroupAuthorityInput, 'users'>,
@@ -140,12 +145,22 @@ function fromScratch(
     return userId === founderUserId && isTheirs(publicKey) && !!founderKey && !isTheirs(founderKey);
   };
   const hasReturned = members.some(readmitsFounder);
+  const leavers = new Map<string, GroupMember>();
+  for (const row of [...members].sort(
+    (a, b) => leftAs(a) - leftAs(b) || (a.groupMemberId < b.groupMemberId ? -1 : 1),
+  )) {
+    const mayLeave = row.userId !== founderUserId || readmitsFounder(row);
+    if (leftAs(row) > None && mayLeave && !leavers.has(row.userId)) leavers.set(row.userId, row);
+  }
   const roles = new Map<string, GroupMemberRole>();
   const keys = new Map<string, string>();
   if (founderUserId && !hasReturned) roles.set(founderUserId, Founder);
   if (founderUserId && !hasReturned && founderKey) keys.set(founderUserId, founderKey);
   const signersOf = (key: string | undefined) => [
     ...(key && key === founderKey ? [{ signer: founderUserId!, signerRole: Founder }] : []),
+    ...[...leavers.values()]
+      .filter(({ publicKey }) => publicKey === key)
+      .map((row) => ({ signer: row.userId, signerRole: leftAs(row) })),
     ...[...keys]
       .filter(([userId, held]) => held === key && (userId !== founderUserId || hasReturned))
       .map(([signer]) => ({ signer, signerRole: roles.get(signer)! })),
@@ -156,7 +171,7 @@ function fromScratch(
     before = roles.size;
     for (const row of candidates) {
       const { userId, publicKey, role } = row;
-      if (roles.has(userId) || !mayGrant(row, role)) continue;
+      if (roles.has(userId) || leavers.has(userId) || !mayGrant(row, role)) continue;
       if (userId === founderUserId && !readmitsFounder(row)) continue;
       const { record } = storedOf(userId);
       const isReturned = userId === founderUserId;
@@ -170,12 +185,14 @@ function fromScratch(
     group.founderUserId === founderUserId &&
     (isByPinned || mayGrant(group, group.publicRole ?? None));
   const signersByKey = new Map(
-    [...keys.values(), founderKey].flatMap((key) => {
-      const [first, ...others] = signersOf(key);
-      const higher = (best: GroupSigner, one: GroupSigner) =>
-        one.signerRole > best.signerRole ? one : best;
-      return first ? [[key!, others.reduce(higher, first)]] : [];
-    }),
+    [...keys.values(), founderKey, ...[...leavers.values()].map((row) => row.publicKey)].flatMap(
+      (key) => {
+        const [first, ...others] = signersOf(key);
+        const higher = (best: GroupSigner, one: GroupSigner) =>
+          one.signerRole > best.signerRole ? one : best;
+        return first ? [[key!, others.reduce(higher, first)]] : [];
+      },
+    ),
   );
   const shown = new Map<string, User>();
   for (const userId of userRows.keys()) {

@@ -3,6 +3,7 @@ import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deepEqual } from '../../util/deep-equal';
 import type { Group } from '../groups/groups';
 import type { GroupMember } from '../groups/members';
+import { hasLeft } from '../groups/membership';
 import { isSelfSignedUser, keySucceeds, sameUserIdentity } from '../users/signing';
 import type { User } from '../users/users';
 import { Admissions, type Claim } from './admissions';
@@ -204,11 +205,12 @@ export class VerifiedRows {
   }
 
   #claimOf(grant: Grant): Claim | undefined {
-    const { hasEnded, publicKey, ...claim } = grant;
-    if (hasEnded) return undefined;
+    const { hasEnded, leftAs, publicKey, ...claim } = grant;
+    if (hasEnded && leftAs === undefined) return undefined;
     const founder = this.#founder;
     if (claim.userId === founder?.userId && !this.#readmitsFounder(founder, grant))
       return undefined;
+    if (leftAs !== undefined) return { ...claim, role: leftAs, key: publicKey, hasLeft: true };
     if (claim.role <= GroupMemberRole.None) return claim;
     const key = currentKey(publicKey, this.#profiles.get(claim.userId)?.memberRows);
     return key === undefined ? undefined : { ...claim, key };
@@ -243,5 +245,6 @@ function membershipToGrant(row: GroupMember): Grant | undefined {
   const signingKey = signedByKey(row);
   if (!signingKey) return undefined;
   const { groupMemberId, userId, role, publicKey, deleted: hasEnded = false } = row;
-  return { groupMemberId, userId, role, publicKey, signingKey, hasEnded };
+  const leftAs = hasLeft(row) ? row.decision?.leftAs : undefined;
+  return { groupMemberId, userId, role, publicKey, signingKey, hasEnded, leftAs };
 }

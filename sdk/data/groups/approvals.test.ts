@@ -75,28 +75,14 @@ test('with a removed Owner goes the door that they had opened to strangers, and 
   assert.deepEqual(await standing(), { roles: [undefined, Writer, Owner], ...isClosed, ...kept });
 });
 
-test('whoever removes an Admin can have their guests go too, and the apps stay', async () => {
-  const { olga, group, olgasRow, standing } = await groupOnOlgasWord();
-  const change = { userId: olga.userId, role: None };
-  assert.equal(await GroupMembers(group).takesApprovals(change), true);
-  const removal = { ...olgasRow, ...change, deleted: true };
-  await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
-  assert.deepEqual(await standing(), {
-    ...{ roles: [undefined, undefined, undefined], publicRole: None },
-    ...{ isAppApproved: true, releasedByOlga: false },
-  });
-});
-
 test('an Admin who tries to remove an Owner removes nobody else by that', async () => {
   const { group, miasRow, olgasRow } = await groupOnOlgasWord();
   const adams = await joinGroup(group, await openPerson('Adam'), Admin);
   await GroupMembers(adams).save(miasRow);
   const removal = { ...olgasRow, role: None, deleted: true };
-  for (const endsApprovals of [true, false]) {
-    const attempt = GroupMembers(adams).signAndSave(removal, { endsApprovals });
-    await assert.rejects(attempt, /can't set this membership/);
-    assert.deepEqual(await GroupMembers(adams).get(miasRow.groupMemberId), miasRow);
-  }
+  const attempt = GroupMembers(adams).signAndSave(removal);
+  await assert.rejects(attempt, /can't set this membership/);
+  assert.deepEqual(await GroupMembers(adams).get(miasRow.groupMemberId), miasRow);
 });
 
 test('whomever an Admin had let in stays, though only a Reader has shown the key of that Admin', async () => {
@@ -107,7 +93,6 @@ test('whomever an Admin had let in stays, though only a Reader has shown the key
   const mosRow = await members.save(signedMembership(groupId, ann, mo, Admin));
   await addMember(group, identityOf({ userId: newid(), name: 'Zed' }, mo.keys), Reader);
   await members.save(signedMembership(groupId, mo, hal, Writer));
-  assert.equal(await members.takesApprovals({ userId: mo.userId, role: None }), true);
   await members.delete(mosRow);
   assert.equal(await members.roleOf(hal.userId), Writer);
 });

@@ -29,7 +29,7 @@ import {
 } from '../signing/signed-save';
 import { currentWriteTime } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
-import { ENDS_OWN_ROLE, endsOwnRole, settleApprovals, takesApprovals } from './approvals';
+import { ENDS_OWN_ROLE, endsOwnRole, settleApprovals } from './approvals';
 import { isEndOfInvite, isForSignersKey, isOver, roleGivenBy } from './membership';
 import {
   type Decision,
@@ -57,8 +57,6 @@ const FOUNDER_STAYS =
 export type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey' | 'deleted'>;
 
 export interface MembershipSaveOptions extends SaveOptions {
-  /** Those who are in on this member's word alone go with their role. Otherwise they stay, on the word of the one who signs. */
-  endsApprovals?: boolean;
   /** By which the member is let in. An offer, such as an open link, decides on nobody: it stands beneath all that is decided. */
   invite?: { readonly id?: string; readonly isOffer?: boolean };
 }
@@ -81,14 +79,14 @@ export class GroupMembersTable extends Table<GroupMember> {
   @ProxyClientTableMethodCalls()
   async signAndSave(
     member: Unsigned<GroupMember>,
-    { endsApprovals, invite }: MembershipSaveOptions = {},
+    { invite }: MembershipSaveOptions = {},
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     const word = await this.#decide(member, invite);
     if (this.groupId && !invite?.isOffer) {
       const group = await dataContextOfTable(this);
       if (await endsOwnRole(group, word)) throw new Error(ENDS_OWN_ROLE);
-      await settleApprovals(group, word, { letsGo: endsApprovals });
+      await settleApprovals(group, word);
     }
     return this.repeat(word);
   }
@@ -156,13 +154,6 @@ export class GroupMembersTable extends Table<GroupMember> {
   async endsOwnRole(change: MembershipChange): Promise<boolean> {
     if (!this.groupId) return false;
     return endsOwnRole(await dataContextOfTable(this), await this.#decide(this.#rowOf(change)));
-  }
-
-  /** Whether members would go with the role that this change takes away. */
-  @ProxyClientTableMethodCalls()
-  async takesApprovals(change: MembershipChange): Promise<boolean> {
-    if (!this.groupId) return false;
-    return takesApprovals(await dataContextOfTable(this), await this.#decide(this.#rowOf(change)));
   }
 
   /** A delete carries no signature, so a removal is a signed row that says so. */
@@ -235,6 +226,8 @@ export class GroupMembersTable extends Table<GroupMember> {
       const since = held >= Admin ? (before.leaderSince ?? before.at) : now;
       decision = { ...decision, leaderSince: since };
     }
+    const isLeaving = isOver(member) && member.userId === (await signedInUserId(this));
+    if (isLeaving && held >= Admin) decision = { ...decision, leftAs: held };
     return { ...member, signature: '', ...(publicKey && { publicKey }), decision };
   }
 

@@ -84,16 +84,13 @@ export class Outlook {
     return validVersions(this.#memberships.get(userId) ?? [], this.#leaders).at(-1);
   }
 
-  /** Whether somebody is in on the word of the signed-in user alone. */
-  hasGuests(): boolean {
-    return [...this.#memberships].some(([userId, words]) => {
-      if (userId === this.#own.userId || roleGivenBy(this.latestOn(userId)) === None) return false;
-      const others = words.filter(({ signingKey }) => signingKey !== this.#own.key);
-      return roleGivenBy(validVersions(others, this.#leaders).at(-1)) === None;
-    });
+  /** Whether it would cost the signed-in user their own role to sign this, or come to nothing. */
+  isFutile(change: GroupMember): boolean {
+    const after = this.after([change]);
+    return after.ownRole < this.ownRole || after.latestOn(change.userId)?.row !== change;
   }
 
-  /** Once the signed-in user has said this, too. */
+  /** Once the signed-in user has signed these, too. */
   after(rows: readonly GroupMember[]): Outlook {
     const memberships = new Map(this.#memberships);
     for (const row of rows) {
@@ -107,17 +104,13 @@ export class Outlook {
     return new Outlook(this.#authority, this.#own, memberships, this.#keepsVersions);
   }
 
-  /**
-   * What the signed-in user has to say of a member so that nobody is back, is out or gets more by what comes after. With
-   * `letsGo`, whoever has nothing else goes, and the rest have what is left.
-   */
-  versionToKeep(userId: string, after: Outlook, letsGo: boolean): GroupMember | undefined {
+  /** What the signed-in user has to sign for a member so that nobody is back, is out or gets more by what comes after. */
+  versionToKeep(userId: string, after: Outlook): GroupMember | undefined {
     if (userId === this.#own.userId) return undefined; // nobody signs for themselves
     const [word, left] = [this.latestOn(userId), after.latestOn(userId)];
     const [role, roleLeft] = [roleGivenBy(word), roleGivenBy(left)];
     if (role === roleLeft && (role === None || word?.key === left?.key)) return undefined;
     if (!word || role === None) return placedOver(removalOf(word?.row ?? left!.row), left);
-    if (letsGo && roleLeft <= role) return roleLeft > None ? undefined : removalOf(word.row);
     // A key rests on whoever has let them in. Who goes now may have put one of their own in its place.
     const isKeyLeft = roleLeft === None || word.key === left?.key;
     return isKeyLeft || this.#isKnownKey(userId, word.key) ? placedOver(word.row, left) : undefined;

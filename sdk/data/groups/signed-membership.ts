@@ -18,6 +18,8 @@ const decisionSchema = z
     at: z.number().min(0),
     /** Since when the member is an Admin, or more. */
     leaderSince: z.number().min(0).optional(),
+    /** The role with which an Admin has left. What they had signed rests on it until another Admin has signed for that. */
+    leftAs: z.nativeEnum(GroupMemberRole).optional(),
   })
   .strict();
 export type Decision = Readonly<z.infer<typeof decisionSchema>>;

@@ -1,14 +1,7 @@
 import type { DataContext } from '../../../sdk/context/data-context';
-import { signedByKey } from '../../../sdk/crypto/signatures';
 import { ENDS_OWN_ROLE } from '../../../sdk/data/groups/approvals';
-import {
-  type GroupMember,
-  GroupMembers,
-  type MembershipSaveOptions,
-  otherKeyQuestion,
-} from '../../../sdk/data/groups/members';
+import { GroupMembers, otherKeyQuestion } from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
-import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
 import { ask, tell } from '../../base/message-boxes';
 import { QuietBadge } from '../../components/badge';
@@ -83,19 +76,11 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
 
-  /** Tells what else the change would end. Answers nothing when the person thinks better of it. */
-  async function askAbout(newRole: GroupMemberRole): Promise<MembershipSaveOptions | undefined> {
-    const change = { userId: member.userId, role: newRole };
-    if (await members.endsOwnRole(change)) {
-      await tell(ENDS_OWN_ROLE);
-      return undefined;
-    }
-    // Whom another Admin had let in stays, on the word of whoever removes that Admin.
-    const isOneself = member.userId === store.userContext.userId;
-    if (!isOneself || !(await members.takesApprovals(change))) return {};
-    const names = (await namesResting(store, member)).join(', ');
-    const question = `In this group on your word alone, and gone with your role: ${names}. Another Admin can keep them by removing you. Go on?`;
-    return (await ask(question)) ? { endsApprovals: true } : undefined;
+  /** Tells why, where it is not. */
+  async function isPossible(newRole: GroupMemberRole): Promise<boolean> {
+    const wouldEndOwnRole = await members.endsOwnRole({ userId: member.userId, role: newRole });
+    if (wouldEndOwnRole) await tell(ENDS_OWN_ROLE);
+    return !wouldEndOwnRole;
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
@@ -104,13 +89,12 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
     const isForOtherKey = isLetInAnew && hasOtherKey({ member, user });
     if (isForOtherKey && !(await ask(otherKeyQuestion(name)))) return;
     try {
-      const options = await askAbout(newRole);
-      if (!options) return;
+      if (!(await isPossible(newRole))) return;
       const stored = await members.get(groupMemberId);
       if (!stored) return;
       // Without its key, the row is signed for the one that the member has now.
       const { publicKey: _publicKey, ...grant } = stored;
-      await members.signAndSave({ ...grant, role: newRole }, options);
+      await members.signAndSave({ ...grant, role: newRole });
     } catch (error) {
       console.error('Failed to update role:', error);
       await tell('Failed to update member role.');
@@ -120,10 +104,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   async function remove(): Promise<void> {
     if (!(await ask('Remove this member from the group?'))) return;
     try {
-      const options = await askAbout(GroupMemberRole.None);
-      const stored = options && (await members.get(groupMemberId));
-      if (!stored) return;
-      await members.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
+      if (await isPossible(GroupMemberRole.None)) await members.delete(groupMemberId);
     } catch (error) {
       console.error('Failed to remove member:', error);
       await tell('Failed to remove member.');
@@ -155,19 +136,4 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       </button>
     </>
   );
-}
-
-/** Who is in the group on this member's word, or on that of somebody whom they had let in. */
-async function namesResting(store: DataContext, { publicKey }: GroupMember): Promise<string[]> {
-  const members = restingOn(publicKey, await GroupMembers(store).list({ deleted: { $ne: true } }));
-  const users = await Promise.all(members.map(({ userId }) => Users(store).get(userId)));
-  return members.map(({ userId }, place) => users[place]?.name || userId);
-}
-
-function restingOn(publicKey: string | undefined, rows: GroupMember[]): GroupMember[] {
-  const guests = rows.filter(
-    (row) => signedByKey(row) === publicKey && row.publicKey !== publicKey,
-  );
-  const others = rows.filter((row) => !guests.includes(row));
-  return guests.flatMap((guest) => [guest, ...restingOn(guest.publicKey, others)]);
 }

@@ -13,6 +13,7 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  signedMembership,
 } from '../../../test/support/people';
 import { readRoster } from './roster';
 
@@ -37,7 +38,7 @@ test("a member's profile comes from another group only under the key that has th
   assert.deepEqual(await nameAndRole(), ['Bob', GroupMemberRole.Writer]);
 });
 
-test('a member is listed without the role that ended when whoever gave it left', async () => {
+test('a member is listed without the role that ended when whoever gave it was removed unheard', async () => {
   const [me, admin, friend] = [await openPerson(), await openPerson(), newIdentity('Cat')];
   const group = await foundGroup(me);
   const adminsCopy = await joinGroup(group, admin, GroupMemberRole.Admin);
@@ -50,11 +51,10 @@ test('a member is listed without the role that ended when whoever gave it left',
   };
   assert.equal(await listedRole(), GroupMemberRole.Writer);
 
-  const own = (await GroupMembers(adminsCopy).findOne({ userId: admin.userId }))!;
-  const leave = { ...own, role: GroupMemberRole.None, deleted: true };
-  await GroupMembers(group).save(
-    await GroupMembers(adminsCopy).signAndSave(leave, { endsApprovals: true }),
-  );
+  const removal = signedMembership(group.dataContextId, me, admin, GroupMemberRole.None, {
+    deleted: true,
+  });
+  for (const copy of [group, adminsCopy]) await GroupMembers(copy).save(removal);
   assert.equal(await listedRole(), GroupMemberRole.None);
 
   // Others than Admins would take them for shut out.

@@ -47,8 +47,8 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     userContext.getMe(),
   ]);
   const rolesByUserId = new Map(validRoles);
-  // Members whose role ended because its giver left are listed to Admins, who can give it anew. Others would take them
-  // for shut out.
+  // A row says what somebody gave, which ends with their own role if whoever removed them had not heard of it. An Admin can
+  // give it anew. Others would take the person, or themselves, for shut out, and may not have heard that somebody has.
   const isAdmin = (rolesByUserId.get(userContext.userId) ?? 0) >= GroupMemberRole.Admin;
   const listed = rows.filter(({ role, userId }) => isAdmin || !role || rolesByUserId.get(userId));
   const members = listed.map((row) => ({
