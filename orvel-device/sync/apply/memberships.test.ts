@@ -313,7 +313,10 @@ test('nobody goes with an Admin or comes back, whoever is looked at first, and a
   await a.sync.settle();
   assert.deepEqual(await rolesNow(), [Admin, None, Reader, Reader]);
   const inOrder = written.filter((id) => [jan, fay, eve, cat].some(({ userId }) => userId === id));
-  assert.deepEqual(inOrder, [eve.userId, cat.userId], 'the rest stands on the word of those two');
+  assert.deepEqual(
+    inOrder,
+    [fay, eve, cat].map(({ userId }) => userId),
+  );
 });
 
 test('whoever leaves, and is let in again as a Reader, has made nobody an Admin, and takes along nobody whom others had let in', async (t) => {

@@ -56,9 +56,12 @@ type KnownVersion = SignedVersion & MembershipVersion;
 interface Leadership {
   readonly leaders: Roles;
   readonly possibleLeaders: Roles;
+  /** The one of the versions from which they follow. */
+  readonly revision: number;
 }
 
-const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
+/** Each table and page asks for it. */
+const latestLeaderships = new WeakMap<GroupAuthority, Leadership>();
 
 /** Who leads a group, and what the changes that are just being judged come to under them. */
 export class Memberships {
@@ -97,19 +100,16 @@ export class Memberships {
       ];
       return membershipAmong([...new Set(versions)], authority);
     };
-    const computeLeadership = () => {
+    const computeLeadership = (): Leadership => {
       const userIds = new Set([...known.userIdsOfAdmins, ...judgedByUserId.keys()]);
       const all = [...userIds].map(versionsOfMember);
       const { founderKey } = authority;
-      return {
-        leaders: leadersOf(founderKey, all),
-        possibleLeaders: possibleLeadersOf(founderKey, all),
-      };
+      const possibleLeaders = possibleLeadersOf(founderKey, all);
+      return { leaders: leadersOf(founderKey, all), possibleLeaders, revision: known.revision };
     };
-    const leadership =
-      arrived.length > 0
-        ? computeLeadership()
-        : knownLeadership(authority, known.revision, computeLeadership);
+    let leadership = arrived.length === 0 ? latestLeaderships.get(authority) : undefined;
+    if (leadership?.revision !== known.revision) leadership = computeLeadership();
+    if (arrived.length === 0) latestLeaderships.set(authority, leadership);
     const memberships = [...judgedByUserId.keys()].map(versionsOfMember);
     return new Memberships(store, authority, known, memberships, leadership);
   }
@@ -194,20 +194,7 @@ export class Memberships {
   }
 }
 
-/** The same for as long as no membership is written, and asked for by each table and page. */
-function knownLeadership(
-  authority: GroupAuthority,
-  revision: number,
-  compute: () => Leadership,
-): Leadership {
-  const latest = latestLeaderships.get(authority);
-  if (latest?.revision === revision) return latest;
-  const leadership = { revision, ...compute() };
-  latestLeaderships.set(authority, leadership);
-  return leadership;
-}
-
-/** One member's versions, of each signer the last on each thing, in the order in which they count. */
+/** One member's versions, of each signer the latest on each subject, in the order in which they count. */
 export function membershipAmong(
   versions: readonly SignedVersion[],
   authority: GroupAuthority,

@@ -1,21 +1,20 @@
-import { type GroupMember, signedMembershipIn } from '../groups/signed-membership';
+import {
+  type GroupMember,
+  type SignedMembership,
+  signedMembershipIn,
+} from '../groups/signed-membership';
 import { latestVersions } from '../groups/versions';
 import { currentKey } from './current-key';
 import { readmitsFounder } from './queries';
 import type { GroupAuthority } from './types';
 import type { MembershipVersion } from './valid-versions';
 
-interface SignedVersion extends Omit<MembershipVersion, 'key'> {
-  /** The key that the row names. */
-  readonly grantedKey: string | undefined;
-}
-
-/** A version of a membership with the row that says it. */
+/** A version with its row. */
 export interface RowVersion extends MembershipVersion {
   readonly row: GroupMember;
 }
 
-/** What each signer of one member's rows has said last on each thing, in the order in which it counts. */
+/** The versions that one member's rows hold, of each signer the latest on each subject. */
 export function versionsAmong(
   rows: readonly GroupMember[],
   authority: GroupAuthority,
@@ -30,7 +29,7 @@ export function versionsAmong(
 const userIdsByKeyOf = new WeakMap<GroupAuthority, ReadonlyMap<string, readonly string[]>>();
 
 /** What was signed of one member, with the key for which each role counts. */
-export function withMemberKeys<Version extends SignedVersion>(
+export function withMemberKeys<Version extends SignedMembership>(
   versions: readonly Version[],
   authority: GroupAuthority,
 ): (Version & Pick<MembershipVersion, 'key'>)[] {
@@ -45,8 +44,8 @@ export function withMemberKeys<Version extends SignedVersion>(
 }
 
 /**
- * An Admin can give a member's role to the key of another Admin. What that one says of the member would then pass for the
- * member's own word.
+ * An Admin can give a member's role to the key of another Admin. What that one signs for the member would then pass for the
+ * member's own.
  */
 function isKeyOfAnother(authority: GroupAuthority, userId: string, key: string): boolean {
   const hasProved = (id: string) => authority.users.get(id)?.publicKey === key;
@@ -69,7 +68,7 @@ function userIdsByKeyIn(authority: GroupAuthority): ReadonlyMap<string, readonly
 }
 
 /** Only the founder writes the founder's row, until others let them in again under another key. */
-function withoutForeign<Version extends SignedVersion>(
+function withoutForeign<Version extends SignedMembership>(
   versions: readonly Version[],
   authority: GroupAuthority,
 ): readonly Version[] {

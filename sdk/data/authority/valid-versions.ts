@@ -1,11 +1,10 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { isEndOfInvite, isOver } from '../groups/membership';
-import type { Version } from '../groups/versions';
+import type { SignedMembership } from '../groups/signed-membership';
 
 /** One signed version of a membership: the role that somebody has given a member. */
-export interface MembershipVersion extends Version {
-  readonly userId: string;
-  /** The member's key, for which the role counts. */
+export interface MembershipVersion extends Omit<SignedMembership, 'grantedKey'> {
+  /** The member's key now, for which the role counts. */
   readonly key: string | undefined;
 }
 

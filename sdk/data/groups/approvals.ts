@@ -66,15 +66,12 @@ async function signForMembers(group: DataContext, change: GroupMember): Promise<
     const altered = before.userIds
       .filter((userId) => !done.has(userId))
       .flatMap((userId) => before.versionToKeep(userId, after) ?? []);
-    // What is said of an Admin decides in turn about those whom they had let in. So they come one by one, the first first.
-    const since = ({ userId }: GroupMember) =>
-      before.leadsSince(userId) ?? after.leadsSince(userId) ?? Number.POSITIVE_INFINITY;
-    const [first] = altered.toSorted((a, b) => since(a) - since(b));
-    const isLeader = first !== undefined && since(first) < Number.POSITIVE_INFINITY;
-    signed.push(...(isLeader ? [first] : altered));
-    if (!isLeader) break;
+    if (altered.length === 0) break;
+    // The role of an Admin decides in turn about those whom they had let in.
+    const admins = altered.filter(({ userId }) => before.isAdmin(userId) || after.isAdmin(userId));
+    signed.push(...(admins.length > 0 ? admins : altered));
   }
-  // An Admin who goes comes after whatever counts by their word, or somebody could be back if the program ended in between.
+  // An Admin who goes comes after all that rests on them, or somebody could be back if the program ended in between.
   for (const row of signed.reverse()) {
     await pause();
     await members.repeat(row);

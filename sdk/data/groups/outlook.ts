@@ -21,15 +21,15 @@ interface Own {
 }
 type MembershipsByUserId = ReadonlyMap<string, readonly RowVersion[]>;
 
-const { Admin, None } = GroupMemberRole;
+const { None } = GroupMemberRole;
 const MEMBERS_IN_A_TURN = 50;
 
-/** Who has which role in a group, and who would if more were said. That follows from all memberships together. */
+/** Who has which role in a group, and who would if more were signed. That follows from all memberships together. */
 export class Outlook {
   readonly #authority: GroupAuthority;
   readonly #own: Own;
   readonly #memberships: MembershipsByUserId;
-  /** Otherwise the next word on a member replaces the one before, whoever has said it. */
+  /** Otherwise the next version on a member replaces the one before, whoever has signed it. */
   readonly #keepsVersions: boolean;
   readonly #leaders: Roles;
 
@@ -39,10 +39,10 @@ export class Outlook {
     // What came with an invite was never recorded as a version.
     const rows = await members.list({ groupId: group.dataContextId });
     const source = versionsSourceOf(members);
-    const said = (await source?.getLatestVersions()) ?? [];
+    const versions = (await source?.getLatestVersions()) ?? [];
     const memberships = new Map<string, readonly RowVersion[]>();
     const pause = pausingEvery(MEMBERS_IN_A_TURN);
-    for (const [userId, ofMember] of groupBy([...rows, ...said], (row) => row.userId)) {
+    for (const [userId, ofMember] of groupBy([...rows, ...versions], (row) => row.userId)) {
       await pause();
       memberships.set(userId, versionsAmong(ofMember, authority));
     }
@@ -72,14 +72,11 @@ export class Outlook {
     return this.#leaders.get(this.#own.key) ?? None;
   }
 
-  /** Nothing for whoever is no Admin. */
-  leadsSince(userId: string): number | undefined {
-    const word = this.latestOn(userId);
-    if (!word || roleGivenBy(word) < Admin) return undefined;
-    return word.decision.leaderSince ?? word.decision.at;
+  isAdmin(userId: string): boolean {
+    return roleGivenBy(this.latestOn(userId)) >= GroupMemberRole.Admin;
   }
 
-  /** What stands of a member. */
+  /** The latest valid version on a member. */
   latestOn(userId: string): RowVersion | undefined {
     return validVersions(this.#memberships.get(userId) ?? [], this.#leaders).at(-1);
   }
@@ -96,10 +93,10 @@ export class Outlook {
     for (const row of rows) {
       const { deleted, publicKey, role, userId } = row;
       const key = currentKey(publicKey, this.#authority.userRows.get(userId));
-      const said = { deleted, key, role, row, userId, decision: decisionOf(row) };
-      const word = { ...said, signedAt: Number.MAX_SAFE_INTEGER, signingKey: this.#own.key };
+      const content = { deleted, key, role, row, userId, decision: decisionOf(row) };
+      const next = { ...content, signedAt: Number.MAX_SAFE_INTEGER, signingKey: this.#own.key };
       const others = (this.#keepsVersions && memberships.get(userId)) || [];
-      memberships.set(userId, latestVersions([...others, word]));
+      memberships.set(userId, latestVersions([...others, next]));
     }
     return new Outlook(this.#authority, this.#own, memberships, this.#keepsVersions);
   }
@@ -107,13 +104,14 @@ export class Outlook {
   /** What the signed-in user has to sign for a member so that nobody is back, is out or gets more by what comes after. */
   versionToKeep(userId: string, after: Outlook): GroupMember | undefined {
     if (userId === this.#own.userId) return undefined; // nobody signs for themselves
-    const [word, left] = [this.latestOn(userId), after.latestOn(userId)];
-    const [role, roleLeft] = [roleGivenBy(word), roleGivenBy(left)];
-    if (role === roleLeft && (role === None || word?.key === left?.key)) return undefined;
-    if (!word || role === None) return placedOver(removalOf(word?.row ?? left!.row), left);
+    const [latest, left] = [this.latestOn(userId), after.latestOn(userId)];
+    const [role, roleLeft] = [roleGivenBy(latest), roleGivenBy(left)];
+    if (role === roleLeft && (role === None || latest?.key === left?.key)) return undefined;
+    if (!latest || role === None) return placedOver(removalOf(latest?.row ?? left!.row), left);
     // A key rests on whoever has let them in. Who goes now may have put one of their own in its place.
-    const isKeyLeft = roleLeft === None || word.key === left?.key;
-    return isKeyLeft || this.#isKnownKey(userId, word.key) ? placedOver(word.row, left) : undefined;
+    const isKeyLeft = roleLeft === None || latest.key === left?.key;
+    const isTheirs = isKeyLeft || this.#isKnownKey(userId, latest.key);
+    return isTheirs ? placedOver(latest.row, left) : undefined;
   }
 
   #isKnownKey(userId: string, key = ''): boolean {

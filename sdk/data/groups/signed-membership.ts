@@ -5,7 +5,6 @@ import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import type { Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
-import type { Version } from './versions';
 
 /** What somebody has decided, apart from when it was signed: others may sign it again as it is. */
 const decisionSchema = z
@@ -42,9 +41,12 @@ export type GroupMember = z.infer<typeof groupMemberSchema>;
 const storedForm = groupMemberSchema.strict();
 const DERIVED_ID_PREFIX = '000gmbr0';
 
-/** A word, and the key that its row names for the member. */
-export interface SignedMembership extends Version {
-  readonly userId: string;
+/** One signed version of a membership. */
+export interface SignedMembership extends Pick<GroupMember, 'deleted' | 'role' | 'userId'> {
+  readonly decision: Decision;
+  readonly signedAt: number;
+  readonly signingKey: string;
+  /** The member's key, as the row names it. */
   readonly grantedKey: string | undefined;
 }
 

@@ -1,16 +1,11 @@
 import { isRemoval, roleGivenBy } from './membership';
-import type { Decision, GroupMember } from './signed-membership';
+import type { GroupMember, SignedMembership } from './signed-membership';
 
-/** One signed version of a membership, with the key that has signed it. */
-export interface Version extends Pick<GroupMember, 'deleted' | 'role'> {
-  readonly signedAt: number;
-  readonly signingKey: string;
-  readonly decision: Decision;
-}
+type Version = Omit<SignedMembership, 'grantedKey'>;
 
 /**
- * The last of them that counts stands. Of two roles given apart that is the lower. Those who sign one decision say the same,
- * and are in one order on every device.
+ * The order of one member's versions, the same on every device: the last valid one stands. Of two roles given apart that is
+ * the lower. Those who sign one decision say the same.
  */
 export function compareDecisions(a: Version, b: Version): number {
   return (
@@ -22,14 +17,14 @@ export function compareDecisions(a: Version, b: Version): number {
   );
 }
 
-/** On what it is said: an invite, the role that this has come to, or a removal. */
+/** What a version decides on: an invite, the role that this has come to, or a removal. The signer's next one on that replaces it. */
 export function subjectOf(version: Pick<GroupMember, 'decision' | 'deleted' | 'role'>): string {
   const { inviteId = 'no invite', change = 0 } = version.decision ?? {};
   if (isRemoval(version)) return 'removal';
   return change > 0 ? `role by ${inviteId}` : inviteId;
 }
 
-/** Of what each has said on each thing, only the last, as in a store. */
+/** The latest version of each signer on each subject, as a store keeps them, in the order in which they count. */
 export function latestVersions<Signed extends Version>(versions: readonly Signed[]): Signed[] {
   const latestBySubject = new Map<string, Signed>();
   for (const version of versions) {
