@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getUserAccessLevel } from '../../../sdk/data/authority/authority';
+import { endsOwnRole } from '../../../sdk/data/groups/approvals';
 import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { isOver, isRemoval } from '../../../sdk/data/groups/membership';
 import { decisionOf } from '../../../sdk/data/groups/signed-membership';
@@ -394,16 +395,15 @@ test('an Admin can remove another who has signed for them once more, but not the
   await joinGroup(group, ben, Admin);
   const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
   await converge(a, b);
-  const members = GroupMembers(b.dataContext);
-  const removal = { userId: mo.userId, role: None, ...OUT };
-  for (const [by, role, changes, endsOwnRole] of [
+  const removal = signedMembership(groupId, ben, mo, None, OUT);
+  for (const [by, role, changes, isRefused] of [
     [mo, Admin, {}, false],
     [ann, None, OUT, false],
     [mo, Admin, {}, true],
   ] as const) {
     const word = signedMembership(groupId, by, ben, role, changes);
     await b.receive([membershipChange(word)], mo.user);
-    assert.equal(await members.endsOwnRole(removal), endsOwnRole);
+    assert.equal(await endsOwnRole(b.dataContext, removal), isRefused);
   }
 });
 

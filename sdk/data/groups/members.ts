@@ -54,8 +54,6 @@ export function otherKeyQuestion(name: string): string {
 const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
 
-export type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey' | 'deleted'>;
-
 export interface MembershipSaveOptions extends SaveOptions {
   /** By which the member is let in. An offer, such as an open link, decides on nobody: it stands beneath all that is decided. */
   invite?: { readonly id?: string; readonly isOffer?: boolean };
@@ -75,37 +73,37 @@ export class GroupMembersTable extends Table<GroupMember> {
     return super.save(member, options);
   }
 
-  /** What the signed-in user decides now. Answers what stands of the member then. */
+  /** Signs what the user decides now. Answers the version that stands then. */
   @ProxyClientTableMethodCalls()
   async signAndSave(
     member: Unsigned<GroupMember>,
     { invite }: MembershipSaveOptions = {},
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
-    const word = await this.#decide(member, invite);
+    const decided = await this.#decide(member, invite);
     if (this.groupId && !invite?.isOffer) {
       const group = await dataContextOfTable(this);
-      if (await endsOwnRole(group, word)) throw new Error(ENDS_OWN_ROLE);
-      await settleApprovals(group, word);
+      if (await endsOwnRole(group, decided)) throw new Error(ENDS_OWN_ROLE);
+      await settleApprovals(group, decided);
     }
-    return this.repeat(word);
+    return this.repeat(decided);
   }
 
   /** Signs what somebody has decided, as they have decided it, whenever that was. */
-  async repeat(word: GroupMember): Promise<GroupMember> {
-    const stored = await this.findOne(membershipFilter(word));
-    const groupMemberId = stored?.groupMemberId ?? word.groupMemberId; // it may have come under another id since
+  async repeat(decided: GroupMember): Promise<GroupMember> {
+    const stored = await this.findOne(membershipFilter(decided));
+    const groupMemberId = stored?.groupMemberId ?? decided.groupMemberId; // it may have come under another id since
     const now = await currentWriteTime(this.dataSource, groupMemberId);
-    const writtenAt = Math.max(now, decisionOf(word).at); // by a clock that was ahead of ours
-    const row = { ...word, groupMemberId };
+    const writtenAt = Math.max(now, decisionOf(decided).at); // by a clock that was ahead of ours
+    const row = { ...decided, groupMemberId };
     const signed = await stampAndSign(this, signMembership, row, { writtenAt }, stored);
 
-    const counted = await this.#validAmong([...(await versionsOf(this, stored)), signed]);
-    const standing = counted.at(-1);
+    const valid = await this.#validAmong([...(await versionsOf(this, stored)), signed]);
+    const latest = valid.at(-1);
     const source = versionsSourceOf(this);
-    if (source && standing && standing !== signed && counted.includes(signed)) {
-      await source.addVersion(signed, standing);
-      return standing;
+    if (source && latest && latest !== signed && valid.includes(signed)) {
+      await source.addVersion(signed, latest);
+      return latest;
     }
     const options = { ...ASKED, restoreIfDeleted: true, saveAsSnapshot: true };
     return this.save(signed, { ...options, writtenAt: signed.signedAt });
@@ -127,8 +125,8 @@ export class GroupMembersTable extends Table<GroupMember> {
     member: Pick<GroupMember, 'groupId' | 'userId'>,
     inviteId: string,
   ): Promise<boolean> {
-    const said = await versionsOf(this, await this.findOne(membershipFilter(member)));
-    const others = said.filter(({ decision }) => decision?.inviteId !== inviteId);
+    const versions = await versionsOf(this, await this.findOne(membershipFilter(member)));
+    const others = versions.filter(({ decision }) => decision?.inviteId !== inviteId);
     return roleGivenBy((await this.#validAmong(others)).at(-1)) > GroupMemberRole.None;
   }
 
@@ -146,16 +144,6 @@ export class GroupMembersTable extends Table<GroupMember> {
     return [...(await followerOf(await dataContextOfTable(this)).current()).roles];
   }
 
-  /**
-   * Whether it would cost the signed-in user their own role to sign this change: a role counts while
-   * its granter's does, and two that rest on each other are both gone.
-   */
-  @ProxyClientTableMethodCalls()
-  async endsOwnRole(change: MembershipChange): Promise<boolean> {
-    if (!this.groupId) return false;
-    return endsOwnRole(await dataContextOfTable(this), await this.#decide(this.#rowOf(change)));
-  }
-
   /** A delete carries no signature, so a removal is a signed row that says so. */
   override async delete(idOrMember: string | GroupMember, options?: DeleteOptions): Promise<void> {
     if (GroupMembersTable.isPassthrough) return super.delete(idOrMember, options);
@@ -164,7 +152,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     await this.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
   }
 
-  /** Merges what two people have said alike. Of what one has said, only the last counts on any device. */
+  /** Merges two rows by which two people have given the same. Of one signer's, only the latest counts on any device. */
   override resolveUniqueConflict(
     first: GroupMember,
     second: GroupMember,
@@ -191,12 +179,6 @@ export class GroupMembersTable extends Table<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
   }
 
-  #rowOf(change: MembershipChange): Unsigned<GroupMember> {
-    const groupId = this.groupId ?? '';
-    const groupMemberId = deterministicGroupMemberId(groupId, change.userId);
-    return { groupMemberId, groupId, ...change };
-  }
-
   /** The row with what is decided by it now: see `membership.ts`. */
   async #decide(
     member: Unsigned<GroupMember>,
@@ -209,13 +191,13 @@ export class GroupMembersTable extends Table<GroupMember> {
     const { keys, roles } = await followerOf(await dataContextOfTable(this)).current();
     const held = keys.get(member.userId) === publicKey ? (roles.get(member.userId) ?? None) : None;
     const before = decisionOf(stored ?? {});
-    const said = (await versionsOf(this, stored)).filter((word) => !isEndOfInvite(word));
-    const known = said.map(decisionOf);
+    const versions = (await versionsOf(this, stored)).filter((version) => !isEndOfInvite(version));
+    const known = versions.map(decisionOf);
     const latest = Math.max(...known.map(({ at }) => at));
     const now = Math.ceil(await currentWriteTime(this.dataSource, member.groupMemberId));
     let decision: Decision;
     if (stored && held > None && !isOver(member) && !invite) {
-      // What an Admin's guest has said of them counts once that guest stays without them.
+      // What an Admin's guest has signed about them is valid once that guest stays without them.
       const changes = known.filter(({ at }) => at === latest).map(({ change }) => change);
       decision = { ...before, at: latest, change: Math.max(...changes) + 1 };
     } else {
@@ -249,12 +231,12 @@ export class GroupMembersTable extends Table<GroupMember> {
   }
 
   async #keyToGrant(
-    { groupId, userId, publicKey, ...said }: Unsigned<GroupMember>,
+    { groupId, userId, publicKey, ...content }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
   ): Promise<string | undefined> {
     const { userContext } = await dataContextOfTable(this);
     const group = await followerOf(userContext.getDataContext(groupId)).current();
-    if (isOver(said)) {
+    if (isOver(content)) {
       // A farewell is told by its key, and the row may name an earlier one: see `hasLeft`.
       const signingKey = userId === userContext.userId ? group.keys.get(userId) : undefined;
       return signingKey ?? publicKey ?? stored?.publicKey;
@@ -270,7 +252,7 @@ export class GroupMembersTable extends Table<GroupMember> {
 }
 
 /**
- * Whoever signs for another never names their own key as that member's, or it would pass for the member's own word. An
+ * Whoever signs for another never names their own key as that member's, or it would pass for the member's own version. An
  * Admin may have put it on their row, so that their removal is taken for a farewell.
  */
 function signMembership(member: GroupMember, userId: string): GroupMember {
@@ -301,7 +283,7 @@ export function membershipOf(group: DataContext, userId: string): Promise<GroupM
   return GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
 }
 
-/** Whether two rows of one member say the same. */
+/** Whether two rows give one member the same. */
 export function isSameGrant(a: GroupMember, b: GroupMember): boolean {
   return (
     a.groupId === b.groupId &&

@@ -3,6 +3,7 @@ import { ENDS_OWN_ROLE } from '../../../sdk/data/groups/approvals';
 import { GroupMembers, otherKeyQuestion } from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
+import { errorMessage } from '../../../sdk/util/errors';
 import { ask, tell } from '../../base/message-boxes';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
@@ -76,20 +77,12 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
 
-  /** Tells why, where it is not. */
-  async function isPossible(newRole: GroupMemberRole): Promise<boolean> {
-    const wouldEndOwnRole = await members.endsOwnRole({ userId: member.userId, role: newRole });
-    if (wouldEndOwnRole) await tell(ENDS_OWN_ROLE);
-    return !wouldEndOwnRole;
-  }
-
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
     // A role that counts stays with the key that was let in, whatever the profile shows.
     const isLetInAnew = role === GroupMemberRole.None && newRole > GroupMemberRole.None;
     const isForOtherKey = isLetInAnew && hasOtherKey({ member, user });
     if (isForOtherKey && !(await ask(otherKeyQuestion(name)))) return;
     try {
-      if (!(await isPossible(newRole))) return;
       const stored = await members.get(groupMemberId);
       if (!stored) return;
       // Without its key, the row is signed for the one that the member has now.
@@ -97,17 +90,17 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       await members.signAndSave({ ...grant, role: newRole });
     } catch (error) {
       console.error('Failed to update role:', error);
-      await tell('Failed to update member role.');
+      await tell(reasonFor(error, 'Failed to update member role.'));
     }
   }
 
   async function remove(): Promise<void> {
     if (!(await ask('Remove this member from the group?'))) return;
     try {
-      if (await isPossible(GroupMemberRole.None)) await members.delete(groupMemberId);
+      await members.delete(groupMemberId);
     } catch (error) {
       console.error('Failed to remove member:', error);
-      await tell('Failed to remove member.');
+      await tell(reasonFor(error, 'Failed to remove member.'));
     }
   }
 
@@ -136,4 +129,8 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       </button>
     </>
   );
+}
+
+function reasonFor(error: unknown, otherwise: string): string {
+  return errorMessage(error).includes(ENDS_OWN_ROLE) ? ENDS_OWN_ROLE : otherwise;
 }
