@@ -23,7 +23,7 @@ import {
   withSecretsOf,
 } from '../../test/support/people';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
-import { noteReading } from '../sync/apply/heard-since';
+import { noteReading } from '../sync/apply/next-keys';
 import { approveRequest, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { inviteIdOf } from './invite-rows';

@@ -18,9 +18,8 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
-import { noteReading } from './apply/heard-since';
 import { removeLeavers } from './apply/leavers';
-import { nextKeysIn } from './apply/next-keys';
+import { nextKeysIn, noteReading } from './apply/next-keys';
 import { Retries } from './apply/retries';
 import {
   accessLevelOf,

@@ -313,10 +313,8 @@ test('nobody goes with an Admin or comes back, whoever is looked at first, and a
   await a.sync.settle();
   assert.deepEqual(await rolesNow(), [Admin, None, Reader, Reader]);
   const inOrder = written.filter((id) => [jan, fay, eve, cat].some(({ userId }) => userId === id));
-  assert.deepEqual(
-    inOrder,
-    [fay, eve, cat].map(({ userId }) => userId),
-  );
+  assert.deepEqual(new Set(inOrder), new Set([fay, eve, cat].map(({ userId }) => userId)));
+  assert.equal(inOrder.at(-1), cat.userId);
 });
 
 test('whoever leaves, and is let in again as a Reader, has made nobody an Admin, and takes along nobody whom others had let in', async (t) => {

@@ -3,14 +3,11 @@ import { isProfileOf, replacesKeyOf, sameUserIdentity } from '../../../sdk/data/
 import type { User } from '../../../sdk/data/users/users';
 import { isWriteRefusal } from '../../../sdk/data/write-check';
 import type { TableWriteCheck } from '../../../sdk/orm/types';
-import { GroupMemberRole } from '../../../sdk/system/levels';
 import { fold, isDominated } from '../../store/active-set';
 import { type Change, compareChanges } from '../../store/change';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
-import { heardFrom } from './heard-since';
-import { MembershipVersions } from './membership-versions';
-import { Memberships } from './memberships';
+import { isNextKeyEarly } from './next-keys';
 import { withoutExcess } from './ranking';
 
 /**
@@ -48,7 +45,11 @@ export async function judgeProfile(
         undecided.push(change); // a forged delete could forestall a real profile
       } else {
         await check(stored, profile, { dataContext, recordId });
-        if (!(await awaitsFirstWord(context, verdict, change, profile, stored))) {
+        const isHeld = record.held.includes(change);
+        const cameAt = isHeld ? context.store.log.signedRowCameAt(change.changeId) : undefined;
+        const isEarly =
+          stored && profile && (await isNextKeyEarly(context, { stored, next: profile, cameAt }));
+        if (!isEarly) {
           standing = [change];
           stored = profile;
         } else if (profile?.signature) early ??= change;
@@ -70,28 +71,6 @@ export async function judgeProfile(
   verdict.waiting = withoutExcess(undecided.toReversed(), verdict);
   if (held) verdict.waiting.push(held);
   if (early) verdict.heldFromAnybody = [early];
-}
-
-/**
- * With the former key of an Admin falls all that it has signed. Whoever passes on the next profile may not have what they
- * have signed anew, so the next key counts from its first word on. If there is none, that shows once their device is read.
- */
-async function awaitsFirstWord(
-  context: SyncContext,
-  { record }: Verdict,
-  change: Change,
-  next?: User,
-  stored?: User,
-): Promise<boolean> {
-  const { dataContext, store } = context;
-  const isOwn = record.recordId === dataContext.userContext.userId;
-  if (isOwn || !stored || !next || !replacesKeyOf(next, stored)) return false;
-  const { leaders } = await Memberships.of(context, []);
-  if ((leaders.get(stored.publicKey) ?? 0) < GroupMemberRole.Admin) return false;
-  const { signingKeys } = await MembershipVersions.of(store);
-  if (!signingKeys.has(stored.publicKey) || signingKeys.has(next.publicKey)) return false;
-  const cameAt = record.held.includes(change) && store.log.signedRowCameAt(change.changeId);
-  return !cameAt || heardFrom(store, next.publicKey) < cameAt;
 }
 
 /** The latest first: with it, those that it replaces need no check. */

@@ -6,7 +6,7 @@ import type { Change } from '../../store/change';
 import { CHANGE_COLUMNS } from '../../store/change-log';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
 import { applyChanges } from '../apply/apply-changes';
-import { noteReading } from '../apply/heard-since';
+import { noteReading } from '../apply/next-keys';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 import type { PeerIdentity } from '../types';

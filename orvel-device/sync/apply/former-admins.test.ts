@@ -17,7 +17,7 @@ import {
   signedMembership,
 } from '../../../test/support/people';
 import { converge, membershipChange, type SyncedStore } from '../../../test/support/synced-stores';
-import { noteReading } from './heard-since';
+import { noteReading } from './next-keys';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
