@@ -24,7 +24,7 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
   const compare = isRanked ? compareVersions : compareChanges;
   const latestByKey = new Map<string, Change>();
   for (const change of changes) {
-    const key = isRanked ? voiceOf(foldIfPossible([change])) : change.path;
+    const key = isRanked ? signerAndSubjectOf(foldIfPossible([change])) : change.path;
     const rival = latestByKey.get(key);
     if (!rival || compare(change, rival) > 0) latestByKey.set(key, change);
   }
@@ -33,8 +33,8 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
   return whole ? latest.filter((change) => compareChanges(change, whole) >= 0) : latest;
 }
 
-/** Whose word a version of a ranked row is, on what and with what right. Their next takes its place only if it has the same. */
-export function voiceOf(row: Row = {}): string {
+/** Who has signed a version of a ranked row, on what and with what right. Their next one replaces it only if that is the same. */
+export function signerAndSubjectOf(row: Row = {}): string {
   const signer = getPublicKeyFromObjectSignature(row);
   if ('groupMemberId' in row) return `${signer} ${subjectOf(row as GroupMember)}`;
   // A Writer may add a dev version, and an app without a selected version, and only an Owner open a group that far.
@@ -70,8 +70,8 @@ export function isDominated(change: Change, active: readonly Change[], isRanked 
   if (isRanked) {
     const rivals = active.filter((other) => compareVersions(other, change) >= 0);
     if (rivals.length === 0) return false;
-    const voice = voiceOf(foldIfPossible([change]));
-    return rivals.some((other) => voiceOf(foldIfPossible([other])) === voice);
+    const own = signerAndSubjectOf(foldIfPossible([change]));
+    return rivals.some((other) => signerAndSubjectOf(foldIfPossible([other])) === own);
   }
   return active.some(
     (other) =>
@@ -80,7 +80,7 @@ export function isDominated(change: Change, active: readonly Change[], isRanked 
 }
 
 /** Puts the version first that the stored row is: `wholeRowOf` and `fold` go by it. */
-export function standingFirst(active: readonly Change[], stored: Row | undefined): Change[] {
+export function latestFirst(active: readonly Change[], stored: Row | undefined): Change[] {
   const stands = (change: Change) =>
     stored ? foldIfPossible([change])?.signature === stored.signature : change.op === 'delete';
   return active.length < 2 ? [...active] : [...active].sort((a, b) => +stands(b) - +stands(a));

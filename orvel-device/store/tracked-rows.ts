@@ -8,7 +8,7 @@ import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import { columnValue, globalDefaultValues, sqlValueToJsValue } from '../../sdk/orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
-import { standingFirst } from './active-set';
+import { latestFirst } from './active-set';
 import { type Change, isWholeRow, pathToField, peekValue } from './change';
 import type { LiveChanges } from './change-log';
 import { fillColumns } from './new-columns';
@@ -104,7 +104,7 @@ export class TrackedRows extends SQLDataSource {
   }
 
   #stateOf(recordId: string, stored: Row | undefined, { active, held }: LiveChanges): RecordState {
-    const ordered = this.isRanked ? standingFirst(active, stored) : active;
+    const ordered = this.isRanked ? latestFirst(active, stored) : active;
     return { rows: this, tableName: this.tableName, recordId, stored, active: ordered, held };
   }
 

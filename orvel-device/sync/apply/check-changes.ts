@@ -23,7 +23,7 @@ export interface Verdict {
   /** In a ranked table: whether one of the versions stands. If none does, the row stays as it is. */
   hasValid?: boolean;
   /**
-   * What each former Admin has last said of another member, without the right to it, and an Admin's next profile. Others
+   * What each former Admin has signed last about another member, without the right to it, and an Admin's next profile. Others
    * that wait are held only if a Writer has sent them.
    */
   heldFromAnybody?: readonly Change[];

@@ -27,9 +27,9 @@ const versionsByStore = new WeakMap<TrackedStore, MembershipVersions>();
 export class MembershipVersions {
   /** A member has one row at most. It counts under any id, or an old grant could come back past it. */
   readonly byUserId = new Map<string, readonly SignedVersion[]>();
-  /** Of everybody whom any version makes an Admin or more, or says that they were one. */
+  /** Of everybody whom any version makes an Admin or more, or by which they were one. */
   readonly userIdsOfAdmins = new Set<string>();
-  /** By every key for which a role has ever counted here, who had it. An Admin can give several the same. */
+  /** By every key for which a role was ever valid here, who had it. An Admin can give several the same. */
   readonly userIdsByKey = new Map<string, Set<string>>();
   /** Of everybody who has ever signed one, with whatever right. */
   readonly signingKeys = new Set<string>();

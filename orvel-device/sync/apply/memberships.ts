@@ -26,7 +26,7 @@ import {
 } from './membership-versions';
 import { nextKeysIn } from './next-keys';
 
-/** Somebody who has, or had, a say in who may do what. */
+/** Somebody who decides, or did, who may do what. */
 export interface GroupLeader {
   readonly key: string;
   /** As it follows from all memberships together. */
@@ -73,7 +73,7 @@ export class Memberships {
   readonly #store: TrackedStore;
   #nextKeys: ReturnType<typeof nextKeysIn> | undefined;
   readonly #versionsById = new Map<string, KnownVersion>();
-  /** By change, the place of each version that counts. */
+  /** By change, the place of each valid version. */
   readonly #places = new Map<string, number>();
   /** By user, the record that has their row. */
   readonly #homeIds = new Map<string, string>();
@@ -135,21 +135,21 @@ export class Memberships {
     }
   }
 
-  /** Of a version of a membership that counts. The last one stands. */
+  /** The place of a valid version of a membership among the others. The last one stands. */
   placeOf({ changeId }: Change): number | undefined {
     return this.#places.get(changeId);
   }
 
   /**
-   * Whether the member's row has another id. An Admin can put in somebody under any, and only the record with the last
-   * version that counts has a row.
+   * Whether the member's row has another id. An Admin can put in somebody under any, and only the record with the latest
+   * valid version has a row.
    */
   isElsewhere({ groupMemberId, userId }: Row): boolean {
     return (this.#homeIds.get(String(userId)) ?? groupMemberId) !== groupMemberId;
   }
 
   /**
-   * Whether it is what a member says of somebody else. Most likely they had not heard that they are no Admin any more,
+   * Whether a member has signed it about somebody else. Most likely they had not heard that they are no Admin any more,
    * so there is nothing to judge in it.
    */
   isByMember(change: Change, row: Row): boolean {
@@ -159,8 +159,8 @@ export class Memberships {
   }
 
   /**
-   * Whether a former Admin speaks of somebody who was let in by others. Whoever makes them an Admin again must know of that.
-   * The words of other Readers, or on people whom they make up, would only fill the store.
+   * Whether a former Admin has signed it about somebody who was let in by others. Whoever makes them an Admin again must know of that.
+   * What other Readers sign, or about people whom they make up, would only fill the store.
    */
   isByFormerAdmin(row: Row): boolean {
     if (!this.#homeIds.has(String(row.userId))) return false;
@@ -168,7 +168,7 @@ export class Memberships {
     return [...signers].some((userId) => this.#known.userIdsOfAdmins.has(userId));
   }
 
-  /** Also of the first words under a new key, which are what it waits for. */
+  /** Whose key has signed the row. An Admin's next key waits for the first that it has signed, and so is looked up too. */
   #signersOf(row: Row): ReadonlySet<string> | undefined {
     const key = signedByKey(row) ?? '';
     this.#nextKeys ??= nextKeysIn(this.#store);
@@ -176,8 +176,8 @@ export class Memberships {
   }
 
   /**
-   * Whether a version that does not count must be kept and passed on all the same. Its signer may come
-   * to have a say once others lose theirs, and devices agree only if they go by the same versions.
+   * Whether a version that is not valid must be kept and passed on all the same. Its signer may come to have the role for
+   * it once others lose theirs, and devices agree only if they go by the same versions.
    */
   mayComeToCount(change: Change, row: Row): boolean {
     if (!this.#isOfItsTime(change, row)) return false;

@@ -27,16 +27,16 @@ export async function judgeProfile(
   const { recordId } = record;
   const grantedKey = await findGrantedKey(dataContext, recordId);
   let stored = record.stored as User | undefined;
-  let standing = record.active.slice(0, 1);
+  let accepted = record.active.slice(0, 1);
   const undecided: Change[] = [];
   const refused: Change[] = [];
   let early: Change | undefined;
 
   for (const change of verdict.waiting.toSorted(deletesLast)) {
     await pause();
-    if (isDominated(change, [...standing, ...undecided], true)) continue;
+    if (isDominated(change, [...accepted, ...undecided], true)) continue;
     const profile = fold([change]) as User | undefined;
-    const isOutdated = standing.some((other) => compareChanges(other, change) > 0);
+    const isOutdated = accepted.some((other) => compareChanges(other, change) > 0);
     try {
       if (isOutdated && !overrules(profile, stored, grantedKey)) {
         // With another grant, it may be the true one.
@@ -50,7 +50,7 @@ export async function judgeProfile(
         const isEarly =
           stored && profile && (await isNextKeyEarly(context, { stored, next: profile, cameAt }));
         if (!isEarly) {
-          standing = [change];
+          accepted = [change];
           stored = profile;
         } else if (profile?.signature) early ??= change;
         else undecided.push(change);
@@ -61,8 +61,8 @@ export async function judgeProfile(
     }
   }
 
-  if (standing[0] !== record.active[0]) {
-    verdict.accepted = standing;
+  if (accepted[0] !== record.active[0]) {
+    verdict.accepted = accepted;
     verdict.checkedRow = stored;
   }
   // Another device offers one profile of each user. One that was held before joins the former versions,

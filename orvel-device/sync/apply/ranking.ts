@@ -66,23 +66,23 @@ export async function rankVersions(
   verdict.hasValid = false;
   const ofFormerAdmins: Change[] = [];
   const versions = [...record.active, ...waiting];
-  const counted = versions.filter((change) => memberships.placeOf(change) !== undefined);
-  const countedAt = Math.max(...counted.map(({ createdAt }) => createdAt));
-  // What counts for nothing comes by its date, so that the user hears of it unless it was replaced since.
+  const valid = versions.filter((change) => memberships.placeOf(change) !== undefined);
+  const validAt = Math.max(...valid.map(({ createdAt }) => createdAt));
+  // What is not valid comes by its date, so that the user hears of it unless it was replaced since.
   const placeOf = (change: Change) =>
-    memberships.placeOf(change) ?? (change.createdAt > countedAt ? Number.MAX_VALUE : 0);
+    memberships.placeOf(change) ?? (change.createdAt > validAt ? Number.MAX_VALUE : 0);
   const compare = (a: Change, b: Change) => placeOf(a) - placeOf(b) || compareVersions(a, b);
   for (const change of versions.sort(compare)) {
     await pause();
     const row = fold([change]);
-    // A version that was accepted can be deleted also once its signer's word counts no more. Without any to judge
+    // A version that was accepted can be deleted also once its signer has lost the role for it. Without any to judge
     // it by, a forged delete could forestall a real one.
     const before = verdict.checkedRow ?? (row ? undefined : foldIfPossible(record.active));
     if (!row && waiting.has(change) && !before) continue;
     try {
       await assertCounts(change, row, before);
       verdict.refusal = undefined; // nobody need look at what has been replaced since
-      // The delete of a member's second row, which here follows from what was signed, is no word on them.
+      // The delete of a member's second row, which here follows from what was signed, decides nothing about them.
       if (row || !isOfMembers) {
         verdict.hasValid = true;
         if (!isElsewhere(row)) verdict.checkedRow = row;
@@ -97,8 +97,8 @@ export async function rankVersions(
     if (waiting.delete(change)) verdict.accepted.push(change);
   }
   verdict.heldFromAnybody = activeOf(ofFormerAdmins, true);
-  for (const word of ofFormerAdmins) {
-    if (!verdict.heldFromAnybody.includes(word)) waiting.delete(word);
+  for (const change of ofFormerAdmins) {
+    if (!verdict.heldFromAnybody.includes(change)) waiting.delete(change);
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
   verdict.hasValid ||= isElsewhere(record.stored) || (await hasLostItsSigner(context, record));
@@ -113,7 +113,7 @@ export function withoutExcess(waiting: readonly Change[], { arrivals, record }: 
 }
 
 /**
- * Whether the row on record stands on the word of somebody who has since lost the role for it. Other
+ * Whether the row on record was signed by somebody who has since lost the role for it. Other
  * devices do not take it any more. A key that was only replaced still keeps its rows.
  */
 async function hasLostItsSigner(
@@ -134,7 +134,7 @@ async function hasLostItsSigner(
 
 /**
  * The records that a change of leaders can alter: those with several versions, and those whose row is
- * not certain to stand, as it would on the word of somebody who is still an Admin.
+ * not certain to stand, as it would if its signer is still an Admin.
  */
 export function recordsToRank(
   { primaryKeyName, store, tableName }: TrackedRows,

@@ -7,7 +7,7 @@ import type { SyncContext } from '../context';
 import type { PeerIdentity } from '../types';
 import { requestSchemas } from './protocol';
 import type { RemoteStore } from './remote-store';
-import { grantsToShow, wordsOn } from './shown-grants';
+import { grantsToShow, versionsOn } from './shown-grants';
 
 /**
  * Somebody who has lost their role may still read what ended it, and nothing else: without it they
@@ -30,7 +30,7 @@ export async function endOfOwnRole(
   // Our own record may have a newer key than the group has heard of.
   const { record, inGroup } = userRows.get(userId) ?? {};
   const isKnown = [record, inGroup].some((row) => row?.publicKey === publicKey);
-  return isKnown || own.grantedKey === publicKey ? wordsOn(context, [userId]) : undefined;
+  return isKnown || own.grantedKey === publicKey ? versionsOn(context, [userId]) : undefined;
 }
 
 /** From a device that we count as a member's, but that does not let us read the group. */

@@ -83,9 +83,9 @@ export async function judgeShownGrants(
   // have said something of them that does not count.
   const isNews = (grant: SignedVersion) => {
     const versions = membershipAmong(known.byUserId.get(grant.userId) ?? [], authority);
-    const counted = validVersions(versions, leaders);
-    const isLatest = counted.every((version) => compareDecisions(version, grant) < 0);
-    return counted.length === 0 || (isOwn(grant) && isLatest);
+    const valid = validVersions(versions, leaders);
+    const isLatest = valid.every((version) => compareDecisions(version, grant) < 0);
+    return valid.length === 0 || (isOwn(grant) && isLatest);
   };
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);
   const own = newcomers.find(isOwn);
@@ -99,7 +99,7 @@ export async function judgeShownGrants(
       known.userIdsByKey.has(signingKey) && !mayGrant(leaders.get(signingKey) ?? None, role),
   );
   const granterIds = ended.flatMap(({ signingKey }) => [...known.userIdsByKey.get(signingKey)!]);
-  return granterIds.length > 0 ? wordsOn(context, granterIds) : undefined;
+  return granterIds.length > 0 ? versionsOn(context, granterIds) : undefined;
 }
 
 /** Anybody can show an old profile, which must not replace what its user has written since under the same key. */
@@ -132,8 +132,8 @@ function profilesIn(changes: readonly Change[]): User[] {
   return ofUsers.flatMap((change) => (foldIfPossible([change]) as User | undefined) ?? []);
 }
 
-/** All that was said of these members, of whoever has said it, and so on. */
-export async function wordsOn(context: SyncContext, of: Iterable<string>) {
+/** All versions of these memberships, of those whose members have signed them, and so on. */
+export async function versionsOn(context: SyncContext, of: Iterable<string>) {
   const { dataContext, store } = context;
   const versions = await MembershipVersions.of(store);
   const users = Users(dataContext);

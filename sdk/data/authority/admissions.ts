@@ -23,7 +23,7 @@ interface Admission extends Omit<Claim, 'signingKey'> {
 /** All who were admitted for one key, in admission order. */
 interface Holders {
   readonly admissions: readonly Admission[];
-  /** On whose role the key's word counts: the highest, or whoever may grant could take it from them. */
+  /** On whose role rests what the key signs: the highest, or whoever may grant could take it from them. */
   readonly signer: GroupSigner;
 }
 

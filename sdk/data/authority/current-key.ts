@@ -11,7 +11,7 @@ export interface UserRows {
 
 /**
  * Which key counts for a member: the one that a grant names, or another that it was handed over to, as the
- * group's own profile proves. No other profile has a say, whoever brought it and whenever it came.
+ * group's own profile proves. No other profile matters, whoever brought it and whenever it came.
  */
 export function currentKey(
   grantedKey: string | undefined,

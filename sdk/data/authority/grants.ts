@@ -10,7 +10,7 @@ export interface Grant {
   readonly signingKey: string;
   /** The member was removed. It still tells whether a founder has returned. */
   readonly hasEnded: boolean;
-  /** See `Decision`. Nobody else can say it for the member. */
+  /** The role with which the member left: see `Decision`. */
   readonly leftAs?: GroupMemberRole;
 }
 

@@ -63,7 +63,7 @@ function isValid(version: MembershipVersion, { role, memberKey }: Held, roles: R
   return signerRole >= role && mayDecide(version, granted, roles, signerRole);
 }
 
-/** Whether the invite by which it was given has come to nothing, as somebody says who could have given as much. */
+/** Whether the invite by which it was given was ended by somebody who could have given as much. */
 function isEnded(
   { decision: { inviteId }, role }: MembershipVersion,
   ends: Membership,

@@ -3,44 +3,44 @@ import type { DataFilter } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import type { GroupMember } from './signed-membership';
 
-// Somebody is in a group on the word of its Admins. Each of them has one word on each thing, which their next on the same
-// replaces, and the last rightful one stands:
+// Who is in a group follows from the signed versions of its memberships. An Admin signs one for each decision:
 //
 // - An invite gives the member's key a role. Only this brings back whoever was removed.
-// - Another role says what an invite has come to, and is dated like that. So a removal stands over it, whoever had heard of
-//   what, and it falls with the invite.
+// - Another role changes what an invite has given, and is dated like that. So a removal stands over it, whoever had heard of
+//   what, and it ends with its invite.
 // - A removal ends all that was given before it.
-// - The end of an invite ends what was said on that invite, and nothing else.
-// - An open link decides on nobody: whatever an Admin says of its guest stands over it.
+// - The end of an invite ends what was given by that invite, and nothing else.
+// - An open link decides on nobody: whatever an Admin signs about its guest stands over it.
 //
-// A word counts while its signer has the right to it. Whoever takes that from an Admin signs first for those who shall
-// stay as they are, and repeats each decision as it is. Whoever leaves takes along only those whom they alone had let in.
+// Each signer's next version on an invite, its role or a removal replaces only that one. The latest valid version stands, and
+// one is valid as long as its signer has the role for it. So whoever takes that role from an Admin first signs again, as it
+// was decided, what rests on it. For an Admin who leaves, the device of another does so, and until then the role counts on.
 
-type Said = Pick<GroupMember, 'deleted' | 'role'>;
-type Decided = Said & Pick<GroupMember, 'decision'>;
+type Given = Pick<GroupMember, 'deleted' | 'role'>;
+type Decided = Given & Pick<GroupMember, 'decision'>;
 
 /** For the table, what `isOver` tells of a row. */
 export const ENDED_MEMBERSHIPS: DataFilter = {
   $or: [{ deleted: true }, { role: GroupMemberRole.None }],
 };
 
-export function isOver({ deleted, role }: Said): boolean {
+export function isOver({ deleted, role }: Given): boolean {
   return deleted === true || role <= GroupMemberRole.None;
 }
 
-export function isEndOfInvite(word: Decided): boolean {
-  return isOver(word) && word.decision?.inviteId !== undefined;
+export function isEndOfInvite(version: Decided): boolean {
+  return isOver(version) && version.decision?.inviteId !== undefined;
 }
 
-export function isRemoval(word: Decided): boolean {
-  return isOver(word) && !isEndOfInvite(word);
+export function isRemoval(version: Decided): boolean {
+  return isOver(version) && !isEndOfInvite(version);
 }
 
-export function roleGivenBy(word: Said | undefined): GroupMemberRole {
-  return word && !isOver(word) ? word.role : GroupMemberRole.None;
+export function roleGivenBy(version: Given | undefined): GroupMemberRole {
+  return version && !isOver(version) ? version.role : GroupMemberRole.None;
 }
 
-/** By their own word, which no other Admin has followed with one of theirs. */
+/** Whether the member has ended their membership themself, and no other Admin has signed that since. */
 export function hasLeft(member: GroupMember): boolean {
   return isOver(member) && isForSignersKey(member);
 }

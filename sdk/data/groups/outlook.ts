@@ -120,14 +120,14 @@ export class Outlook {
   }
 }
 
-/** The removal that the row is, or one that ends what it says. */
+/** The removal that the row is, or one that ends what it gives. */
 function removalOf(row: GroupMember): GroupMember {
   if (isRemoval(row)) return row;
   const at = Math.max(Date.now(), decisionOf(row).at + 1);
   return { ...row, deleted: true, role: None, decision: { change: 0, at } };
 }
 
-/** Mostly as it was decided. What comes to count by the change may have been said since, and must not stand over it. */
+/** The row as it was decided, but above whatever becomes valid by the change and was decided since. */
 function placedOver(row: GroupMember, left: RowVersion | undefined): GroupMember {
   const decision = decisionOf(row);
   if (!left || left.decision.at < decision.at) return row;

@@ -11,7 +11,7 @@ import type { Group } from './groups';
 import { pastVersionsOf } from './versions-source';
 
 /**
- * Opens the group to strangers only as far as others had, once the owner of this key has no say any more. Whoever was
+ * Opens the group to strangers only as far as others had, once the owner of this key is no Admin any more. Whoever was
  * removed would read on as a stranger, and no screen shows that.
  */
 export async function takeBackPublicRole(

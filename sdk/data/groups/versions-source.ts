@@ -2,15 +2,15 @@ import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import type { Table } from '../../orm/table/table';
 import type { DataSource, Row } from '../../orm/types';
 
-/** A layer of a table whose rows several people sign. It knows what each of them has said last. */
+/** A layer of a table whose rows several people sign. It keeps the latest version of each signer. */
 export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
   /** The same, and what they have replaced since. */
   getPastVersions(recordId: string): Promise<T[]>;
-  /** What everybody has said last of each row, also where it does not count. */
+  /** The latest versions of all rows, valid or not. */
   getLatestVersions(): Promise<T[]>;
-  /** Adds a signed one, and shows the one that stands then. */
-  addVersion(version: T, standing: T): Promise<void>;
+  /** Adds a signed one, and shows the latest valid one. */
+  addVersion(version: T, latest: T): Promise<void>;
 }
 
 /** Nothing in the window, which has no store. */
@@ -18,7 +18,7 @@ export function versionsSourceOf<T extends Row>(table: Table<T>): VersionsSource
   return dataSourceChain(table.dataSource).find(hasVersions<T>);
 }
 
-/** A stored row, and what each of those who have signed it has said last. */
+/** A stored row, and the latest version of each of its signers. */
 export async function versionsOf<T extends Row>(table: Table<T>, row: T | undefined): Promise<T[]> {
   if (!row) return [];
   const versions = await versionsSourceOf(table)?.getVersions(table.getRecordId(row));

@@ -49,7 +49,7 @@ export async function signingStamp<T extends Row>(
   const signedAt = Math.max(
     Math.ceil(wantedTime ?? (await currentWriteTime(table.dataSource, recordId))),
     floor + 1,
-    isApproval ? (await latestOwnWord(table, stored)) + 1 : 0,
+    isApproval ? (await latestOwnVersionTime(table, stored)) + 1 : 0,
   );
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
 }
@@ -81,8 +81,8 @@ export async function deletedSignedAt(
   });
 }
 
-/** It may not stand, for want of a role. Of two words of one signer the later counts, so the new one must be that. */
-async function latestOwnWord<T extends Row>(table: Table<T>, stored: T | undefined) {
+/** When the user has signed the row last, valid or not. Of two versions of one signer the later counts, so the next must be that. */
+async function latestOwnVersionTime<T extends Row>(table: Table<T>, stored: T | undefined) {
   const me = await (await dataContextOfTable(table)).userContext.getMe();
   const own = (await versionsOf(table, stored)).filter((row) => signedByKey(row) === me?.publicKey);
   return Math.max(0, ...own.map(({ signedAt }) => timeOrZero(signedAt)));
