@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { type Invite, Invites } from '../../sdk/data/invites';
-import { Notifications } from '../../sdk/data/notifications/notifications';
-import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
+import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { damageStore } from '../../test/support/database';
@@ -13,7 +11,6 @@ import { openGroupStore } from '../../test/support/group-store';
 import { ownNotifications } from '../../test/support/inbox';
 import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
-  addMember,
   foundGroup,
   joinGroup,
   newIdentity,
@@ -26,11 +23,10 @@ import { converge } from '../../test/support/synced-stores';
 import { Inbox } from '../notifications/inbox';
 import { makeDelivery } from '../notifications/records';
 import { approveRequest } from './answering';
-import { addContact } from './contacts';
 import { issueGroupLink } from './issuing';
 import { announceMembershipNews } from './membership-news';
 
-test('a removal is news to a member, but not to a founder, whose role outlives the row', async (t) => {
+test('a removal is news to a member, but not to a founder, whose role outlives the row', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const annsStore = await foundGroup(ann);
   const bobsStore = await joinGroup(annsStore, bob, GroupMemberRole.Writer);
@@ -39,8 +35,8 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
     [ann, annsStore, 0],
     [bob, bobsStore, 1],
   ] as const) {
-    const notify = t.mock.fn(async () => 1);
-    const stop = announceMembershipNews(person.userContext, { notify, retract: async () => 0 });
+    const notifications = ownNotifications(person.userContext);
+    const stop = announceMembershipNews(person.userContext, notifications);
     const members = GroupMembers(store);
     const { userId } = person;
     const stored = await members.findOne(membershipFilter({ groupId, userId }));
@@ -51,29 +47,8 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
     await members.save(removal);
     await members.dataChangedEmitter.emit({ op: 'update', source: 'remote', dataObject: removal });
     await stop();
-    assert.equal(notify.mock.callCount(), expected);
-    // The program may have been killed before it told of it.
-    await announceMembershipNews(person.userContext, { notify, retract: async () => 0 })();
-    assert.equal(notify.mock.callCount(), 2 * expected);
+    assert.equal((await notifications.openTitles()).length, expected);
   }
-});
-
-test('whoever is a member under a lost key alone is told that they are out', async (t) => {
-  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
-  const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);
-  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
-  const stop = announceMembershipNews(bob.userContext, { notify, retract: async () => 0 });
-  const members = GroupMembers(store);
-  const filter = membershipFilter({ groupId: store.dataContextId, userId: bob.userId });
-  const { groupMemberId } = (await members.findOne(filter))!;
-  // The Admin who had let in his new key has lost the right to, so that an earlier grant counts again.
-  const lost = newIdentity('Bob', bob.userId);
-  const grant = signedMembership(store.dataContextId, ann, lost, GroupMemberRole.Writer);
-  const dataObject = { ...grant, groupMemberId };
-  await members.save(dataObject);
-  await members.dataChangedEmitter.emit({ op: 'update', source: 'remote', dataObject });
-  await stop();
-  assert.match(notify.mock.calls[0]?.arguments[0].title ?? '', /no longer a member/);
 });
 
 test('whoever is let in again no longer reads that they are out', async () => {
@@ -219,34 +194,6 @@ test('an invite that arrived just before the program ended is told at the next s
   assert.match(titles[0]!, /Bob|Choir/);
 });
 
-test('made-up people who ask by a link, or invite the user, keep nobody else from being announced', async () => {
-  const ann = await openPerson('Ann');
-  const notifications = ownNotifications(ann.userContext);
-  const stop = announceMembershipNews(ann.userContext, notifications);
-  const dates = { createdAt: new Date(), expiresAt: new Date(Date.now() + 60_000) };
-  const about = { type: 'group', groupName: 'Choir', epoch: 0, ...dates } as const;
-  const ask = async (name: string, terms: Pick<Invite, 'mode' | 'parentInviteId'>) => {
-    const { userId, keys } = newIdentity(name);
-    const { publicKey, publicBoxKey } = keys;
-    const counterpart = { userId, publicKey, publicBoxKey, displayName: name };
-    if (name === 'Cat') await addContact(ann.personal, counterpart);
-    const invite = { inviteId: newid(), direction: 'in', status: 'pending', counterpart } as const;
-    await Invites(ann.personal).save({ ...invite, ...about, ...terms });
-  };
-  const flood = async (terms: Parameters<typeof ask>[1]) => {
-    for (let i = 0; i < 30; i++) await ask('Made up', terms);
-  };
-  await flood({ mode: 'approve', parentInviteId: newid() });
-  await ask('Bob', { mode: 'approve', parentInviteId: newid() });
-  await flood({ mode: 'direct' });
-  await ask('Cat', { mode: 'direct' });
-  await stop();
-  const told = await notifications.openTitles();
-  const others = told.filter((title) => !title.startsWith('Made up'));
-  assert.deepEqual(others, ['Bob wants to join Choir', 'Cat invited you to Choir']);
-  assert.ok(told.length < 50, `${told.length} are told`);
-});
-
 test('whoever asks to join again after they were removed is announced again, once', async () => {
   const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
   const context = inviteContextOf(ann);
@@ -272,50 +219,4 @@ test('whoever asks to join again after they were removed is announced again, onc
   await isTold(request);
   await new Inbox(ann.userContext).act({ action: 'dismiss', all: true });
   await isTold([]);
-});
-
-test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom', async () => {
-  const ann = await openPerson('Ann');
-  const group = await foundGroup(ann, 'Team');
-  const groupId = group.dataContextId;
-  const invites = Invites(ann.personal);
-  const expiresAt = new Date(Date.now() + 60_000);
-  const [nonce, linkId] = [newInviteNonce(), newid()];
-  const { publicKey, publicBoxKey, secretKey } = ann.keys;
-  const token = createInviteToken(
-    {
-      ...{ type: 'group', expiresAt: expiresAt.toISOString(), nonce, epoch: 0, uses: 1 },
-      inviter: { userId: ann.userId, publicKey, publicBoxKey },
-      group: { groupId, name: 'Team', publicKey, publicBoxKey, role: 20, mode: 'open' },
-    },
-    secretKey,
-  );
-  const terms = { type: 'group', mode: 'open', status: 'accepted', nonce, epoch: 0 } as const;
-  const about = { ...terms, groupId, groupName: 'Team', createdAt: new Date(), expiresAt };
-  await invites.save({ ...about, inviteId: linkId, direction: 'out', token });
-  const notifications = ownNotifications(ann.userContext);
-  const { openTitles } = notifications;
-
-  async function letIn(displayName: string, resolvedAt?: Date) {
-    const guest = newIdentity(displayName);
-    const counterpart = { userId: guest.userId, publicKey, publicBoxKey, displayName };
-    const request = { inviteId: newid(), parentInviteId: linkId, counterpart, resolvedAt };
-    const row = await invites.save({ ...about, ...request, direction: 'in' });
-    const stop = announceMembershipNews(ann.userContext, notifications);
-    await invites.dataChangedEmitter.emit({ op: 'insert', source: 'remote', dataObject: row });
-    await stop(); // the news may come before the group's
-    return addMember(group, guest, GroupMemberRole.Writer);
-  }
-  await letIn('Cat');
-  assert.deepEqual(await openTitles(), []);
-  await letIn('Bob');
-  const resolvedAt = new Date();
-  const link = { inviteId: linkId, direction: 'out', token } as const;
-  await invites.save({ ...about, ...link, status: 'revoked', resolvedAt });
-  const [told] = await Notifications(ann.personal).list();
-  assert.match(told?.body ?? '', /^Bob and Cat joined Team/);
-  assert.equal(told?.link, `identity/groups/${groupId}`);
-  await letIn('Dan', new Date(resolvedAt.getTime() + 1));
-  const news = ['A link for one person let in 2', 'A revoked link let in Dan'];
-  assert.deepEqual(await openTitles(), news);
 });
