@@ -33,11 +33,10 @@ import {
   type Admission,
   admit,
   groupToInviteTo,
-  isStillMember,
   join,
   MAY_NOT_APPROVE,
+  roleOf,
 } from './membership';
-import { takeBackApproval } from './taking-back';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -55,7 +54,7 @@ export async function previewLink(context: InviteContext, text: string): Promise
       name: withoutDirectionMarks(group.name),
       role: group.role,
       mode: group.mode,
-      alreadyMember: await isStillMember(context, group.groupId, inviter),
+      alreadyMember: await isMember(context, group.groupId),
     },
   };
 }
@@ -111,7 +110,7 @@ export async function acceptRow(
   await assertKeyOnRecord(userDataContext, counterpart); // first, as their site may take long to answer
   await assertLinkStands(context, row);
   await addContact(userDataContext, counterpart, trustLevel);
-  if (row.type === 'group') await joinByHeldApproval(context, row);
+  if (row.type === 'group') await join(context, await readHeldApproval(context, row));
   return context.rows.resolve(row, 'accepted', await acceptanceOf(context, row), ASKED);
 }
 
@@ -145,7 +144,6 @@ export async function approveRequest(
 
 export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
   asJoinRequest(row);
-  await takeBackApproval(context, row);
   return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
 }
 
@@ -188,27 +186,19 @@ async function acceptAgain(
     if (!group) return row;
     const personalCopy = await Groups(userContext.userDataContext).get(group.groupId);
     if (personalCopy) await restoreGroup(userContext, group.groupId);
-    if (await isStillMember(context, group.groupId, inviter)) return row;
+    if (await isMember(context, group.groupId)) return row;
   }
-  return rows.change(
-    row,
-    {
-      mode: group?.mode ?? row.mode,
-      status: 'pending',
-      recipientUserId: inviter.userId,
-      resolvedAt: undefined,
-      ...outgoing(context, await replyTo(context, token), inviter),
-    },
-    ASKED,
-  );
+  const request = outgoing(context, await replyTo(context, token), inviter);
+  const mode = group?.mode ?? row.mode;
+  return rows.reopen(row, { mode, recipientUserId: inviter.userId, ...request }, ASKED);
 }
 
-async function joinByHeldApproval(context: InviteContext, row: Invite): Promise<void> {
-  await join(context, await readHeldApproval(context, row));
+async function isMember({ userContext, localDevice }: InviteContext, groupId: string) {
+  return Boolean(await roleOf(userContext, groupId, localDevice));
 }
 
 /** The row holds the box as it came, so the group's secret key is stored only sealed. */
-export async function readHeldApproval(
+async function readHeldApproval(
   context: InviteContext,
   { payload }: Invite,
 ): Promise<GroupApproval> {

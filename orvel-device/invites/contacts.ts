@@ -1,5 +1,4 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { isRecoveredKey } from '../../sdk/data/key-resolutions';
 import { isContact } from '../../sdk/data/users/contacts';
 import {
   dropStrangersProfile,
@@ -46,11 +45,6 @@ export async function assertKeyOnRecord(
     throw new Error(KEY_IS_RECOVERED);
   }
   if (accepted || state === 'no-record') return;
-  if (await hasLostKey(personal, identity)) {
-    throw new Error(
-      `${record.name || record.userId} has recovered their account since, with a new key. Ask them for a new invite.`,
-    );
-  }
   if (state === 'vetoed') {
     throw new Error(
       `This invite comes with another key than the one on record for "${record.name || record.userId}", and they do not use that key now. Ask them for a new invite.`,
@@ -76,28 +70,6 @@ export async function presentIdentityOf(
   const rival = await findUserOnRecord(personal, userId, publicKey);
   if (rival?.publicKey !== publicKey) return identity;
   return { userId, publicKey, publicBoxKey, displayName, ...anchorFields(record) };
-}
-
-/** Whether the user has accepted another key since, with which its owner has recovered their account. */
-export async function hasLostKey(
-  personal: DataContext,
-  { userId, publicKey }: InviteIdentity,
-): Promise<boolean> {
-  const known = await Users(personal).get(userId);
-  if (!known || known.publicKey === publicKey) return false;
-  const claim = { dataContext: personal, userId, presentedKey: known.publicKey };
-  return isRecoveredKey(claim, publicKey);
-}
-
-/** Whether the sender is the one whom a row names, perhaps under a key that has replaced that one. */
-export async function isSamePerson(
-  personal: DataContext,
-  named: InviteIdentity | undefined,
-  sender: InviteIdentity,
-): Promise<boolean> {
-  if (named?.userId !== sender.userId) return false;
-  const claim = { ...keyClaim(personal, sender), record: identityToUser(named), adopt: false };
-  return (await evaluatePresentedKey(claim)).accepted;
 }
 
 /** A signed profile says more than an invite does; what a handshake left says less. */

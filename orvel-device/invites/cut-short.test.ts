@@ -15,7 +15,7 @@ import {
   type Person,
   withSecretsOf,
 } from '../../test/support/people';
-import { acceptRow, approveRequest, denyRequest } from './answering';
+import { acceptRow } from './answering';
 import { inviteDirectly, issueGroupLink } from './issuing';
 import { applyMessage, openMessage } from './receiving';
 
@@ -85,30 +85,6 @@ test('whoever uses a link for one gets in, wherever the device that takes their 
       async look() {
         await ask(); // the letter comes again
         assert.equal(await GroupMembers(group).roleOf(bob.userId), GroupMemberRole.Writer);
-      },
-    };
-  });
-});
-
-test('whoever is denied is out, wherever the device that had begun to approve them was cut short', async (t) => {
-  const ann = await openPerson('Ann');
-  const context = inviteContextOf(ann);
-  const { None, Writer } = GroupMemberRole;
-  await cutShort(t, ann, async () => {
-    const group = await foundGroup(ann);
-    const terms = { groupId: group.dataContextId, role: Writer, mode: 'approve', uses: 1 } as const;
-    const { token } = await issueGroupLink(context, terms);
-    const bob = newIdentity('Bob');
-    const inviteId = await askByLink(context, token, bob);
-    const request = await context.rows.pending(inviteId);
-    return {
-      act: () => approveRequest(context, request),
-      async look() {
-        const left = await context.rows.get(inviteId);
-        const isCutShort = left?.status === 'pending';
-        if (isCutShort) await denyRequest(context, left);
-        const role = await GroupMembers(group).roleOf(bob.userId);
-        assert.equal(role, isCutShort ? None : Writer);
       },
     };
   });

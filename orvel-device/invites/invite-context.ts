@@ -8,7 +8,6 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { INVITE_NAME_MAX_LENGTH, type InviteIdentity } from '../../sdk/invites/shapes';
 import { cutText } from '../../sdk/util/text';
 import { keyThatOpens } from '../identity/retired-key';
-import type { StoreReads } from '../mesh/store-reads';
 import type { Network } from '../net/managers';
 import type { InviteRows } from './invite-rows';
 
@@ -17,7 +16,6 @@ export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;
   readonly network: Network;
-  readonly reads: Pick<StoreReads, 'wereRead'>;
   readonly rows: InviteRows;
 }
 

@@ -17,8 +17,8 @@ import {
   rotated,
 } from '../../test/support/people';
 import { converge, SyncedStore } from '../../test/support/synced-stores';
-import { addContact, isSamePerson } from './contacts';
-import { InviteRows, inviteIdOf } from './invite-rows';
+import { addContact } from './contacts';
+import { InviteRows, inviteIdOf, isFrom } from './invite-rows';
 
 const identityOf = ({ userId, keys: { publicKey, publicBoxKey } }: Identity) => {
   return { userId, publicKey, publicBoxKey };
@@ -41,11 +41,11 @@ test('an invite counts under the key that has replaced the one in its row, thoug
   const read = await rowAbout(bob, ann);
   await Users(ann.personal).save({ ...next.user });
   await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
-  const { counterpart } = await read();
-  const isBob = (sender: Identity) => isSamePerson(ann.personal, counterpart, identityOf(sender));
-  assert.equal(await isBob(next), true);
+  const row = await read();
+  const isBob = (sender: Identity) => isFrom(row, identityOf(sender));
+  assert.equal(isBob(next), true);
   for (const other of [bob, newIdentity('Bob', bob.userId)]) {
-    assert.equal(await isBob(other), false);
+    assert.equal(isBob(other), false);
   }
 });
 

@@ -8,7 +8,10 @@ import type { Table } from '../../sdk/orm/table/table';
 import type { SaveOptions } from '../../sdk/orm/types';
 import { AS_FIRST_NOTE } from '../../sdk/orm/unasked';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { cutText } from '../../sdk/util/text';
 import { presentIdentityOf } from './contacts';
+
+const NOTE_MAX_LENGTH = 500;
 
 export type NewInvite = Omit<Invite, 'status' | 'createdAt'> & Partial<Pick<Invite, 'createdAt'>>;
 
@@ -93,6 +96,12 @@ export class InviteRows {
     return stored;
   }
 
+  /** Makes an answered row wait again. */
+  reopen(row: Invite, changes: Partial<Invite>, options: SaveOptions): Promise<Invite> {
+    const reopened = { ...withoutMessage(row), status: 'pending', resolvedAt: undefined } as const;
+    return this.change(reopened, changes, options);
+  }
+
   change(row: Invite, changes: Partial<Invite>, options: SaveOptions): Promise<Invite> {
     return this.table.save({ ...row, ...changes }, options);
   }
@@ -109,8 +118,29 @@ export class InviteRows {
 }
 
 function settledAs(row: Invite, status: Exclude<InviteStatus, 'pending'>): Invite {
-  const cleared = { payload: undefined, deliveryState: undefined, note: undefined };
-  return { ...row, ...cleared, status, resolvedAt: new Date() };
+  return { ...withoutMessage(row), status, resolvedAt: new Date() };
+}
+
+function withoutMessage(row: Invite): Invite {
+  return { ...row, payload: undefined, deliveryState: undefined, note: undefined };
+}
+
+export function toNote(text: string): string {
+  return cutText(text.replace(/[\p{Cc}\p{Cf}]+/gu, ' '), NOTE_MAX_LENGTH);
+}
+
+/** Whether the sender of an answer is the one whom the row names. */
+export function isFrom({ counterpart }: Invite, sender: InviteIdentity): boolean {
+  return (
+    counterpart?.userId === sender.userId &&
+    counterpart.publicKey === sender.publicKey &&
+    counterpart.publicBoxKey === sender.publicBoxKey
+  );
+}
+
+/** Also once it has expired: the answer was given in time, and may have been long on its way. */
+export function isUndecided({ status }: Invite): boolean {
+  return status === 'pending' || status === 'expired';
 }
 
 export function isOverdue({ expiresAt }: Invite): boolean {

@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { anchorFields } from '../../sdk/data/users/signing';
 import { Device } from '../../sdk/device-links/device';
 import { sealInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
@@ -22,10 +20,9 @@ import {
 } from '../../test/support/people';
 import { bootDevice } from '../../test/support/running-device';
 import { INVITE_CALL } from './courier';
-import { inviteIdOf } from './invite-rows';
 import { issueContactLink, issueGroupLink } from './issuing';
 
-test('a slow site of somebody who answers an invite or uses a link holds up no other invite', async (t) => {
+test('a slow site of somebody who uses a link under a new key holds up no other invite', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const device = await bootDevice();
   t.after(device.close);
@@ -34,17 +31,14 @@ test('a slow site of somebody who answers an invite or uses a link holds up no o
   const { rows } = invites.context;
   t.after(() => setAnchorFetcher(undefined));
 
-  /** Under her next key. Her site answers `quickAnswers` times at once, and then only when the result is called. */
+  /** Under her next key. Her site first answers when the result is called. */
   async function sendsFrom(
     eve: Identity,
     messageBy: (sender: InviteIdentity) => InviteMessage,
-    quickAnswers: number,
   ): Promise<() => Promise<void>> {
     const next = rotated(eve);
     const [asked, answer] = [gate(), gate<AnchorOutcome>()];
-    let askCount = 0;
     setAnchorFetcher(async () => {
-      if (++askCount <= quickAnswers) return listing(next);
       asked.open();
       return answer.opened;
     });
@@ -74,32 +68,13 @@ test('a slow site of somebody who answers an invite or uses a link holds up no o
     };
   }
 
-  const stranger = anchored(newIdentity('Eve'), anchorAt('eve'));
-  const { publicKey, publicBoxKey } = stranger.keys;
-  const counterpart = {
-    ...{ userId: stranger.userId, publicKey, publicBoxKey },
-    ...anchorFields(stranger.user),
-  };
-  const nonce = newInviteNonce();
-  const { inviteId } = await rows.add({
-    ...{ inviteId: inviteIdOf.offered(nonce, counterpart), nonce, counterpart, epoch: 0 },
-    ...{ direction: 'in', type: 'group', mode: 'direct' },
-    ...{ groupId: newid(), role: GroupMemberRole.Reader },
-    expiresAt: new Date(Date.now() + 3_600_000),
-  });
-  const no = { kind: 'invite-decline', inviteNonce: nonce } as const;
-  const confirmStranger = await sendsFrom(stranger, (by) => ({ ...no, by }), 0);
-  assert.equal((await rows.get(inviteId))?.status, 'pending');
-  await confirmStranger();
-  assert.equal((await rows.get(inviteId))?.status, 'revoked');
-
   const member = anchored(newIdentity('Eve'), anchorAt('eve'));
   const group = await foundGroup(device);
   await addMember(group, member, GroupMemberRole.Reader);
   const terms = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
   const { token } = await issueGroupLink(invites.context, { ...terms, mode: 'open', uses: 1 });
   const request = { kind: 'group-join-request', token, requesterDeviceId: newid() } as const;
-  const confirmMember = await sendsFrom(member, (requester) => ({ ...request, requester }), 1);
+  const confirmMember = await sendsFrom(member, (requester) => ({ ...request, requester }));
   await confirmMember();
   assert.equal(await rows.table.count({ direction: 'in', mode: 'open', status: 'accepted' }), 1);
 });

@@ -6,7 +6,6 @@
  */
 import type { InviteResult } from '../../sdk/contracts/system/invites-shape';
 import type { Invite } from '../../sdk/data/invites';
-import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
@@ -14,7 +13,6 @@ import { Throttle } from '../../sdk/util/throttle';
 import { unrefTimer } from '../../sdk/util/timers';
 import { LetterForOtherDevice, type Mailbox } from '../cloud-client/mailbox';
 import { answerInTurn } from '../mesh/answer-in-turn';
-import type { StoreReads } from '../mesh/store-reads';
 import type { DeviceLink } from '../net/device-link';
 import type { Network } from '../net/managers';
 import { assertKeyOnRecord } from './contacts';
@@ -22,7 +20,7 @@ import { Courier, INVITE_CALL } from './courier';
 import type { InviteContext } from './invite-context';
 import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
-import { applyMessage, openMessage, recogniseSender } from './receiving';
+import { applyMessage, openMessage } from './receiving';
 import { renewInvites } from './renewing';
 import { tidyInvites } from './upkeep';
 
@@ -38,14 +36,11 @@ export class InvitesService {
   readonly #stops: (() => void)[] = [];
   #isDisposed = false;
 
-  constructor(
-    { connectionManager, networkManager, reads }: Network & { readonly reads: StoreReads },
-    mailbox: Mailbox,
-  ) {
+  constructor({ connectionManager, networkManager }: Network, mailbox: Mailbox) {
     const { userContext, localDevice } = connectionManager;
     const network = { connectionManager, networkManager };
     const rows = new InviteRows(userContext);
-    this.context = { userContext, localDevice, network, reads, rows };
+    this.context = { userContext, localDevice, network, rows };
     this.#mailbox = mailbox;
     this.#courier = new Courier(network, mailbox);
     this.#outbox = new Outbox(rows, this.#courier);
@@ -65,12 +60,7 @@ export class InvitesService {
       () => changes.unsubscribe(),
       () => renewals.dispose(),
       network.connectionManager.directory.onChanged(() => renewals.request()),
-      this.#followRecoveries(),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
-      // They may have put off an answer until they had heard who is in a group.
-      network.connectionManager.onSharingChanged(({ device }) => {
-        this.#inBackground(this.#outbox.sendTo(device.userId));
-      }),
       network.connectionManager.cloudServer.onConnected(() => {
         this.#inBackground(this.#outbox.sendAll({ mayScan: false }));
       }),
@@ -119,8 +109,7 @@ export class InvitesService {
   async #receive(envelope: unknown): Promise<boolean> {
     if (this.#isDisposed) return false;
     const received = await openMessage(this.context, envelope).catch(logRefusal);
-    // It may be sealed for an earlier key, of which this device has yet to hear.
-    if (!received) return this.context.reads.wereRead([this.context.userContext.userId]);
+    if (!received) return false; // another of the user's devices may have the key for it
     const { sender } = received;
     try {
       // Their anchors may yet confirm a new key, or the user may delete a false record.
@@ -128,27 +117,15 @@ export class InvitesService {
     } catch {
       return false;
     }
-    const recognised = await recogniseSender(this.context, received);
     if (this.#isDisposed) return false;
-    const { isDeferred, reply } = await this.inTurn((context) => applyMessage(context, recognised));
+    const { isDeferred, reply } = await this.inTurn((context) => applyMessage(context, received));
     if (reply) this.#inBackground(this.#courier.deliver(reply, sender));
     return !isDeferred;
   }
 
-  /** What somebody has sent under a recovered key may have been left in the mailbox until that key counts. */
-  #followRecoveries(): () => void {
-    const notices = recoveryNoticesOf(this.context.userContext);
-    let count = notices().length;
-    const changes = notices.subscribe(({ length }) => {
-      if (length < count) this.#mailbox.startOver();
-      count = length;
-    });
-    return () => changes.dispose();
-  }
-
   #keepUp(): void {
     const keepUp = async () => {
-      await tidyInvites(this.context);
+      await this.inTurn(({ rows }) => tidyInvites(rows));
       if (!this.#isDisposed) await this.#outbox.sendAll({ mayScan: false });
     };
     this.#inBackground(keepUp());

@@ -30,11 +30,10 @@ import { environmentSetting } from '../../sdk/util/environment';
 import { cutText } from '../../sdk/util/text';
 import { declineOf, type InviteContext, ownIdentity } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
-import { admit, groupToInviteTo, isFormerAdmin, roleOf } from './membership';
-import { takeBack, takeBackApproval } from './taking-back';
+import { admit, groupToInviteTo, roleOf } from './membership';
+import { takeBack } from './taking-back';
 
 export const REVOKED = 'This invite was revoked.';
-export const DIRECT_INVITE_LIFETIME_MS = INVITE_EXPIRY.groupMaxMs;
 
 const GROUP_NAME_MAX_LENGTH = inviteGroupSchema.shape.name.maxLength ?? Number.POSITIVE_INFINITY;
 
@@ -107,8 +106,9 @@ export async function inviteDirectly(
   const counterpart = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
   const joiner = await confirmJoiner(userContext, groupId, counterpart);
   const heldRole = await roleOf(userContext, groupId, contact);
-  const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
-  const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
+  const unanswered = { direction: 'out', mode: 'direct', status: { $in: ['pending', 'expired'] } };
+  const offers = await rows.table.list({ groupId, ...unanswered }, { sortBy: ['-createdAt'] });
+  const earlier = offers.find(({ counterpart }) => counterpart?.userId === userId);
   if (heldRole && !(earlier && isOverdue(earlier))) {
     if (earlier && heldRole === role) return earlier;
     const standing = earlier ? 'invited to' : 'a member of';
@@ -132,7 +132,7 @@ export async function inviteDirectly(
     groupName: group.name,
     role,
     epoch: await currentInviteEpoch(userContext),
-    expiresAt: new Date(Date.now() + DIRECT_INVITE_LIFETIME_MS),
+    expiresAt: directInviteExpiry(),
   });
   try {
     const letter = await admit(context, { groupId, role, joiner, inviteNonce: nonce });
@@ -148,7 +148,6 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
   const { rows } = context;
   if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
   if (row.mode === 'direct') {
-    await assertIsNotForOthersToEnd(context, row);
     await takeBack(context, row);
     const isKnownToThem = row.deliveryState === 'sent';
     const letter = isKnownToThem ? await declineOf(context, row, REVOKED) : {};
@@ -158,21 +157,9 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
     parentInviteId: row.inviteId,
     status: 'pending',
   })) {
-    await takeBackApproval(context, request);
     await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED), ASKED);
   }
   return rows.resolve(row, 'revoked', {}, ASKED);
-}
-
-/** The person would be told that it is revoked, and stay a member. */
-async function assertIsNotForOthersToEnd({ userContext }: InviteContext, row: Invite) {
-  const { counterpart, groupId } = row;
-  const isOwn = !(await isFormerAdmin(userContext, groupId));
-  if (isOwn || !groupId || !counterpart) return;
-  if (!(await roleOf(userContext, groupId, counterpart))) return;
-  throw new Error(
-    'You are no Admin of this group any more, and others have let this person in. Ask one of them to remove the person.',
-  );
 }
 
 /** The epoch comes first: it alone voids the links, also those that this device has not heard of. */
@@ -181,6 +168,10 @@ export async function revokeAllLinks(context: InviteContext): Promise<void> {
   for (const row of await context.rows.table.list({ direction: 'out', status: 'pending' })) {
     if (row.token) await revoke(context, row);
   }
+}
+
+export function directInviteExpiry(): Date {
+  return new Date(Date.now() + INVITE_EXPIRY.groupMaxMs);
 }
 
 export function cutGroupName(name: string): string {

@@ -1,7 +1,6 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
-import { membershipOf } from '../../sdk/data/groups/members';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
@@ -20,7 +19,7 @@ import {
   ownKeyFor,
 } from './invite-context';
 
-export interface Admission extends Pick<GroupApprovalRequest, 'earlier' | 'isByOpenLink'> {
+export interface Admission extends Pick<GroupApprovalRequest, 'isByOpenLink'> {
   groupId: string;
   role: GroupMemberRole;
   joiner: ConfirmedJoiner;
@@ -40,19 +39,8 @@ export async function findOwnGroup(
 export const MAY_NOT_APPROVE =
   'Only Admin or higher members can approve group joins. Deny the request, so that they can ask one of them.';
 
-export const ASK_ANOTHER_ADMIN =
-  'Whoever made this link is no Admin of the group any more. Ask another Admin for a new one.';
-
 const SHUT_OUT =
   'This person is shut out of the group. Give them a role in the list of its members, or remove them there and invite them again.';
-
-/** Whether the user, who has made a link as an Admin, can let nobody in by it any more, as far as this device has heard. */
-export async function isFormerAdmin(userContext: UserContext, groupId = ''): Promise<boolean> {
-  if (!userContext.groupIds().includes(groupId)) return false;
-  const { roles } = await getGroupAuthority(userContext, groupId);
-  const own = await membershipOf(userContext.getDataContext(groupId), userContext.userId);
-  return !!own && (roles.get(userContext.userId) ?? GroupMemberRole.None) < GroupMemberRole.Admin;
-}
 
 /** The group, if the user may give that role in it. */
 export async function groupToInviteTo(
@@ -86,22 +74,6 @@ export async function roleOf(
   const role = authority.roles.get(userId);
   const isTheirs = role === GroupMemberRole.None || isGroupMember(authority, { userId, publicKey });
   return isTheirs ? role : undefined;
-}
-
-/**
- * Whether the user is in the group. This device may not have heard yet that they were removed, but the
- * inviter's, while they are connected, name the stores that they let us read.
- */
-export async function isStillMember(
-  { userContext, localDevice, network }: InviteContext,
-  groupId: string,
-  inviter: InviteIdentity,
-): Promise<boolean> {
-  if (!(await roleOf(userContext, groupId, localDevice))) return false;
-  return network.connectionManager
-    .getLinks()
-    .filter(({ device }) => device.publicKey === inviter.publicKey)
-    .every(({ peerStoreIds }) => peerStoreIds?.includes(groupId) ?? true);
 }
 
 /**

@@ -9,6 +9,7 @@ import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-l
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { newInviteNonce } from '../../sdk/invites/tokens';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { approveJoiner } from '../../test/support/approve-joiner';
@@ -26,7 +27,7 @@ import {
 import { StoreDirectory } from '../net/store-directory';
 import { approveRequest } from './answering';
 import { inviteIdOf } from './invite-rows';
-import { issueGroupLink, revoke } from './issuing';
+import { issueGroupLink } from './issuing';
 import { applyMessage } from './receiving';
 
 const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
@@ -95,41 +96,21 @@ test('whoever lets somebody in dials the device from which they have written, un
 });
 
 test('nobody reads that their invite was revoked because its sender hears no more of the group', async () => {
-  for (const event of ['has put it away', 'is out', 'has removed them'] as const) {
-    const { accept, ben, bens, dan, say, statusOf } = await inviteByBen();
+  for (const event of [
+    'has put it away',
+    'is out',
+    'has yet to hear that they are invited back',
+    'has removed them',
+  ] as const) {
+    const { accept, ben, bens, context, dan, invite, say, statusOf } = await inviteByBen();
     if (event === 'has put it away') await removeGroup(ben.userContext, bens.dataContextId);
     else await say(event === 'is out' ? ben : dan, bens, None);
+    if (event === 'has yet to hear that they are invited back') {
+      await context.rows.change(invite, { createdAt: new Date(Date.now() + 10_000) }, ASKED);
+    }
     const isRemoved = event === 'has removed them';
     assert.equal((await accept()).reply !== undefined, isRemoved, event);
     assert.equal(await statusOf(), isRemoved ? 'revoked' : 'accepted', event);
-  }
-});
-
-test('whoever is no Admin any more cannot revoke the invite of somebody whom others have kept', async () => {
-  const { accept, ben, bens, context, dan, invite, say, statusOf } = await inviteByBen();
-  await say(dan, bens, Writer);
-  await say(ben, bens, Writer);
-  await assert.rejects(revoke(context, invite), /others have let this person in/);
-  assert.equal((await accept()).reply, undefined);
-  assert.equal(await statusOf(), 'accepted');
-});
-
-test('whoever asks by the link of a former Admin is told to ask another', async () => {
-  for (const role of [Admin, Writer, None]) {
-    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const group = await foundGroup(ann);
-    const { dataContextId: groupId } = group;
-    const bens = await joinGroup(group, ben, Admin);
-    const context = inviteContextOf(ben);
-    const terms = { groupId, role: Reader, mode: 'approve', uses: 'unlimited' } as const;
-    const { token } = await issueGroupLink(context, terms);
-    if (role !== Admin) {
-      const { groupMemberId } = (await GroupMembers(bens).findOne({ userId: ben.userId }))!;
-      const about = { groupMemberId, signedAt: Date.now() + 5000, deleted: role === None };
-      await GroupMembers(bens).save(signedMembership(groupId, ann, ben, role, about));
-    }
-    const asked = await context.rows.get(await askByLink(context, token, newIdentity('Eve')));
-    assert.equal(asked?.status, role === Admin ? 'pending' : undefined);
   }
 });
 
@@ -185,16 +166,4 @@ test('whoever asks under a user id that a contact has taken since is approved on
   await Users(ann.personal).delete(eve.userId);
   await approveRequest(context, request);
   assert.equal(await GroupMembers(group).roleOf(ben.userId), Reader);
-});
-
-test('whoever approves a request by hand reads that the person had been removed', async () => {
-  const ann = await openPerson('Ann');
-  const group = await foundGroup(ann);
-  const context = inviteContextOf(ann);
-  const eve = newIdentity('Eve');
-  await GroupMembers(group).delete((await addMember(group, eve, Writer)).groupMemberId);
-  const terms = { groupId: group.dataContextId, role: Reader, mode: 'approve', uses: 1 } as const;
-  const { token } = await issueGroupLink(context, terms);
-  const request = await context.rows.get(await askByLink(context, token, eve));
-  assert.match(request?.note ?? '', /has been in the group before/);
 });

@@ -16,6 +16,7 @@ import {
   type Identity,
   newIdentity,
   openPerson,
+  rotated,
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
@@ -109,4 +110,13 @@ test('a key that contradicts a group is told with the name of that group, also b
     assertKeyOnRecord(bob.personal, { userId, ...keys }),
     /in your group "Choir"/,
   );
+});
+
+test('an invite under a key that its maker has replaced since is refused, and may be a thief', async () => {
+  const { personal } = await openPerson('Ann');
+  const bob = newIdentity('Bob');
+  await Users(personal).save({ ...rotated(bob).user });
+  await setUserTrustLevel(bob.userId, TrustLevel.Known, personal);
+  const { userId, keys } = bob;
+  await assert.rejects(assertKeyOnRecord(personal, { userId, ...keys }), /do not use that key now/);
 });

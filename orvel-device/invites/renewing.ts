@@ -1,9 +1,4 @@
-import type { DataBox } from '../../sdk/crypto/boxes';
-import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
-import { membershipOf } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
-import { decisionOf } from '../../sdk/data/groups/signed-membership';
 import type { Invite } from '../../sdk/data/invites';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { authoritySeed } from '../../sdk/group-approval/approval-seed';
@@ -14,7 +9,6 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { type InviteContext, partiesOf } from './invite-context';
 import { admit } from './membership';
-import { attempt } from './upkeep';
 
 /**
  * Sends the direct invites again that have gone out of date. Whoever has heard of the user's present key takes nothing that
@@ -22,9 +16,12 @@ import { attempt } from './upkeep';
  * invite names.
  */
 export async function renewInvites(context: InviteContext): Promise<void> {
+  const { rows } = context;
   const offers = { direction: 'out', mode: 'direct', status: 'pending' } as const;
-  for (const { inviteId } of await context.rows.table.list(offers)) {
-    await attempt(context, `renew invite ${inviteId}`, () => renewIfOutdated(context, inviteId));
+  for (const { inviteId } of await rows.table.list(offers)) {
+    await rows
+      .inTurn(() => renewIfOutdated(context, inviteId))
+      .catch((error) => console.error(`[invites] could not renew invite ${inviteId}`, error));
   }
 }
 
@@ -32,23 +29,16 @@ async function renewIfOutdated(context: InviteContext, inviteId: string): Promis
   const { userContext, rows } = context;
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !row.groupId || row.role === undefined) return;
-  const { groupId, payload, role } = row;
+  const { groupId, role } = row;
   const { counterpart, nonce: inviteNonce } = partiesOf(row);
   const { roles } = await getGroupAuthority(userContext, groupId);
   const ownRole = roles.get(userContext.userId) ?? GroupMemberRole.None;
-  if (ownRole < Math.max(GroupMemberRole.Admin, role)) return;
-  // Without a letter, the program had ended in between, perhaps before it gave the role.
-  const member = await membershipOf(userContext.getDataContext(groupId), counterpart.userId);
-  const isOut = !member || isOver(member);
-  if (isOut && (payload || decisionOf(member ?? {}).at > +row.createdAt)) return;
+  const isStillInvited = roles.get(counterpart.userId);
+  if (!isStillInvited || ownRole < Math.max(GroupMemberRole.Admin, role)) return;
   const earlier = readOffer(context, row);
-  const isDue = earlier
-    ? await isOutdated(context, earlier)
-    : !payload || (await isByKnownKey(context, payload));
-  if (!isDue) return;
+  if (earlier && !(await isOutdated(context, earlier))) return;
   const joiner = await confirmJoiner(userContext, groupId, counterpart);
-  const renewed = await admit(context, { groupId, role, joiner, inviteNonce, earlier });
-  await rows.change(row, renewed, UNASKED);
+  await rows.change(row, await admit(context, { groupId, role, joiner, inviteNonce }), UNASKED);
 }
 
 /** The invite as the person has it. Its sender can open it too, as a box has one key for both sides. */
@@ -63,16 +53,6 @@ function readOffer({ localDevice }: InviteContext, { counterpart, payload }: Inv
   } catch {
     return undefined; // one of the two has another key since
   }
-}
-
-/** Not by the user's next key, of which this device has yet to hear. */
-async function isByKnownKey(
-  { localDevice, userContext }: InviteContext,
-  { fromPublicKey }: DataBox,
-): Promise<boolean> {
-  const { keySuccession = [] } = (await userContext.getMe()) ?? {};
-  const earlierKeys = keySuccession.map(({ publicKey }) => derivePublicBoxKey(publicKey));
-  return [localDevice.publicBoxKey, ...earlierKeys].includes(fromPublicKey);
 }
 
 /** Whether it names somebody who has lost their role since, or nobody but the user where others can be named by now. */

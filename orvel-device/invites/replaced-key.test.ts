@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { DataBox } from '../../sdk/crypto/boxes';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { resignGroupAuthority } from '../../sdk/data/groups/re-sign';
 import { isContact } from '../../sdk/data/users/contacts';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
-import { encodeInviteToken } from '../../sdk/invites/tokens';
 import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
@@ -23,56 +21,12 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
-  type Person,
   rotated,
-  withSecretsOf,
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
-import { acceptLink, acceptRow, approveRequest } from './answering';
+import { acceptRow, approveRequest } from './answering';
 import { inviteDirectly, issueGroupLink, issueProfileLink, revoke } from './issuing';
-import { applyMessage, openMessage } from './receiving';
 import { tidyInvites } from './upkeep';
-
-test('a yes that was on its way counts for who knows its sender by a new key, and a new invite under the earlier one does not', async () => {
-  const [ada, cat] = [await openPerson('Ada'), await openPerson('Cat')];
-  const [adas, cats] = [inviteContextOf(ada), inviteContextOf(cat)];
-  for (const [one, other] of [
-    [ada, cat],
-    [cat, ada],
-  ] as const) {
-    await Users(one.personal).save({ ...other.user });
-    await setUserTrustLevel(other.userId, TrustLevel.Known, one.personal);
-  }
-  const receive = (person: Person, box: DataBox | undefined) =>
-    withSecretsOf(person, async () => {
-      const context = person === ada ? adas : cats;
-      return applyMessage(context, await openMessage(context, { v: 1, to: person.userId, box }));
-    });
-  const found = async () => (await foundGroup(ada)).dataContextId;
-  const [groupId, others, trap] = [await found(), await found(), await found()];
-  const terms = { groupId, role: GroupMemberRole.Reader };
-  const { token } = await issueGroupLink(adas, { ...terms, mode: 'approve', uses: 1 });
-  const asked = await acceptLink(cats, encodeInviteToken(token));
-  await receive(ada, asked.payload);
-  const [request] = await adas.rows.table.list({ direction: 'in' });
-  const { payload } = await withSecretsOf(ada, () => approveRequest(adas, request!));
-  const offer = await inviteDirectly(adas, { ...terms, groupId: others, userId: cat.userId });
-  await receive(cat, offer.payload);
-  const [offered] = await cats.rows.table.list({ groupId: others });
-  const yes = await withSecretsOf(cat, () => acceptRow(cats, offered!));
-  const byThief = await inviteDirectly(adas, { ...terms, groupId: trap, userId: cat.userId });
-  await writeResolvedUserKey(ada.personal, rotated(cat).user);
-  await writeResolvedUserKey(cat.personal, rotated(ada).user);
-
-  await receive(ada, yes.payload);
-  assert.equal((await adas.rows.get(offer.inviteId))?.status, 'accepted');
-
-  await receive(cat, payload);
-  assert.equal((await cats.rows.get(asked.inviteId))?.status, 'accepted');
-
-  assert.deepEqual(await receive(cat, byThief.payload), { isDeferred: true });
-  assert.equal(await cats.rows.table.count({ groupId: trap }), 0);
-});
 
 test('whom an Admin had removed and let in again stays in when an unheard invite comes to nothing, also once that Admin has a new key', async (t) => {
   const ben = anchored(newIdentity('Ben'), anchorAt('ben'));
@@ -108,7 +62,7 @@ test('whom an Admin had removed and let in again stays in when an unheard invite
     await a.sync.fetchRekeyedProfile(peer);
     await a.sync.fetchLostGrants(peer);
     await a.sync.settle();
-    await tidyInvites(anns);
+    await tidyInvites(anns.rows);
     assert.equal(await GroupMembers(group).roleOf(dan.userId), GroupMemberRole.Writer);
   });
 });

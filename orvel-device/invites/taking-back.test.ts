@@ -160,7 +160,7 @@ class Leaders {
     for (let round = 0; round < 3; round++) {
       await this.#hear(leaders);
       await converge(...ofAnn.map(({ personal }) => personal));
-      for (const { context } of leaders) await tidyInvites(context);
+      for (const { context } of leaders) await tidyInvites(context.rows);
     }
   }
 
@@ -202,7 +202,7 @@ class Leaders {
       this.#pass((role || 8) * DAY_MS);
       noteReading(store.sync.store, { publicKey: 'member' }, 0); // who knows nothing new
       await store.sync.settle();
-      await tidyInvites(context);
+      await tidyInvites(context.rows);
     }
   }
 
@@ -357,8 +357,6 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // Each has invited him, not knowing of the other's invite.
     ['ann invites 40, bob invites 20, dan accepts ann, bob revokes', Writer],
     ['bob invites 20, ann invites 40, dan accepts ann, bob revokes', Writer],
-    ['ann invites 40, dan accepts ann, bob invites 20, bob waits', Writer],
-    ['ann invites 40, dan accepts ann, ann gives 60, bob invites 20, meet, bob waits', Admin],
     ['ann invites 40, bob invites 20, meet, dan declines ann, dan declines bob', None],
     ['ann invites 40, bob invites 20, meet, dan declines bob, dan declines ann', None],
     ['ann invites 40, bob invites 20, dan declines ann, dan declines bob', None],
@@ -447,11 +445,6 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 40, dan accepts bob, meet laptop+bob, ann invites 20, meet ann+bob, ann gives 60, bob waits',
       Admin,
     ],
-    // The later invite has taken the place of the role that she gave him, which the laptop had yet to hear of.
-    [
-      'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, laptop waits',
-      Writer,
-    ],
     // Both devices say at once what that has left, and only one of them knows of the role that she gave him.
     [
       'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, dan declines laptop',
@@ -475,8 +468,6 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, laptop invites 60, meet ann+laptop, laptop waits, dan declines laptop',
       Reader,
     ],
-    // He has not answered at all, and was in the group by another invite.
-    ['ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, laptop waits', Reader],
     // She never hears that the laptop had changed the role before it took that back, and the invite's row is gone since.
     [
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop gives 60, laptop revokes ann, laptop waits, laptop waits, laptop waits, laptop waits, laptop waits',
@@ -667,53 +658,12 @@ test('whoever has come by one device stays when an invite of another was in vain
   }
 });
 
-test('whoever was refused last is out, and keeps what they were given beside that request', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const isBack = 'ann invites 20, dan accepts ann, ann removes, ann gives 60';
-  for (const [steps, role] of [
-    ['ann approves, laptop denies', None],
-    ['ann approves, laptop revokes the link', None],
-    ['laptop denies, ann approves', Writer],
-    // He has had another role since.
-    ['ann approves, ann gives 20, laptop denies', None],
-    ['ann approves, meet ann+bob, bob gives 20, laptop denies', None],
-    // He has come by an invite or by another link too.
-    ['bob invites 20, dan accepts bob, ann approves, laptop denies', Reader],
-    ['laptop invites 20, dan accepts laptop, ann approves, laptop denies', Reader],
-    ['laptop opens 20, ann approves, laptop denies', Reader],
-    // It has only raised the role that he had.
-    [
-      'ann invites 20, dan accepts ann, meet, ann approves, meet ann+bob, bob gives 60, laptop denies',
-      Admin,
-    ],
-    ['ann invites 20, dan accepts ann, meet, ann approves, ann gives 60, laptop denies', Admin],
-    ['bob invites 20, dan accepts bob, meet, ann approves, ann gives 60, laptop denies', Admin],
-    [
-      'ann invites 20, dan accepts ann, meet, ann approves, ann gives 60, ann gives 40, laptop denies',
-      Writer,
-    ],
-    ['ann invites 20, dan accepts ann, meet, laptop denies, ann approves', Writer],
-    // She has let him in again in the list of members, so his request has become needless.
-    [`${isBack}, ann denies`, Admin],
-    [`${isBack}, ann revokes the link`, Admin],
-    [`${isBack}, ann approves`, Admin],
-    // He was let in again after that.
-    ['ann approves, laptop denies, meet, ann admits 20', Reader],
-    ['ann approves, ann removes, ann invites 20, dan accepts ann, laptop denies', Reader],
-  ] as const) {
-    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-    await leaders.found('laptop');
-    const roles = await leaders.play(`ann receives 40, meet ann+laptop, ${steps}`);
-    assert.deepEqual(new Set(roles), new Set([role]), steps);
-  }
-});
-
 test('no former Admin can make the end of an invite take along what others have given', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   for (const [before, after, role] of [
     ['bob invites 20, dan accepts bob, meet, ann invites 40, dan declines ann', 'meet', Reader],
     // Ann's change must not say that he had been removed.
-    ['bob invites 60, dan accepts bob', 'laptop invites 20, ann gives 40, laptop waits', Writer],
+    ['bob invites 60, dan accepts bob', 'laptop invites 20, ann gives 40, laptop revokes', Writer],
   ] as const) {
     const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
     await leaders.found(after);

@@ -12,14 +12,13 @@ import {
 } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
-import { KeyResolutions } from '../../sdk/data/key-resolutions';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { confirmJoiner } from '../../sdk/group-approval/build-approval';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import type { GroupInviteMode } from '../../sdk/invites/shapes';
 import { newInviteNonce } from '../../sdk/invites/tokens';
-import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
@@ -41,57 +40,13 @@ import {
   membershipChange,
   SyncedStore,
 } from '../../test/support/synced-stores';
-import { approveRequest, denyRequest } from './answering';
+import { approveRequest } from './answering';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { admit } from './membership';
 import { applyMessage } from './receiving';
 import { renewInvites } from './renewing';
 import { tidyInvites } from './upkeep';
-
-test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
-  const ann = await openPerson('Ann');
-  const lost = newIdentity('Bob');
-  const { userId } = lost;
-  const next = newIdentity('Bob', userId);
-  await Users(ann.personal).save({ ...next.user });
-  const now = new Date().toISOString();
-  await KeyResolutions(ann.personal).save({
-    resolutionId: newid(),
-    userId,
-    presentedKey: next.keys.publicKey,
-    recordKey: lost.keys.publicKey,
-    firstSeenAt: now,
-    lastCheckedAt: now,
-    state: 'confirmed-recovery',
-    successionByRecordKey: false,
-    contested: false,
-    cacheSeconds: 0,
-  });
-  const rows = new InviteRows(ann.userContext);
-  const { publicKey, publicBoxKey } = lost.keys;
-  const role = GroupMemberRole.Reader;
-  for (const [grantedKey, isKept] of [
-    [publicKey, false],
-    [next.keys.publicKey, true],
-  ] as const) {
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    const groupMemberId = deterministicGroupMemberId(groupId, userId);
-    const grant = { groupMemberId, groupId, userId, role, publicKey: grantedKey };
-    const nonce = newInviteNonce();
-    const inviteId = inviteIdOf.issued(nonce);
-    await GroupMembers(group).signAndSave(grant, { invite: { id: isKept ? 'another' : nonce } });
-    const about = { nonce, groupId, role, epoch: 0, expiresAt: new Date(Date.now() + 60_000) };
-    const counterpart = { userId, publicKey, publicBoxKey };
-    const form = { direction: 'out', type: 'group', mode: 'direct' } as const;
-    await rows.add({ inviteId, ...about, ...form, counterpart });
-    await tidyInvites(inviteContextOf(ann));
-    assert.equal((await rows.table.get(inviteId))?.status, 'expired');
-    const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
-    assert.equal(member !== undefined && !isOver(member), isKept);
-  }
-});
 
 test('a revoked invite takes its role back, whichever of our stores has heard of a new key since', async () => {
   for (const heardBy of ['this group', 'another group'] as const) {
@@ -203,7 +158,7 @@ test('whoever was invited again after a removal stays without an answer if they 
   const invite = await withSecretsOf(ann, () => inviteDirectly(context, terms));
   await converge(a, d);
   await context.rows.change(invite, { expiresAt: new Date() }, ASKED);
-  await tidyInvites(context);
+  await tidyInvites(context.rows);
   assert.equal(await GroupMembers(group).roleOf(dan.userId), Writer);
 
   const { publicKey, publicBoxKey } = dan.keys;
@@ -227,7 +182,7 @@ test('whoever comes by an open link keeps its role, though an invite to a lower 
   const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 1 });
   await inviteDirectly(context, { ...about, userId: bob.userId, role: Reader });
   await askByLink(context, token, bob);
-  await tidyInvites(context);
+  await tidyInvites(context.rows);
   assert.equal(await GroupMembers(group).roleOf(bob.userId), Writer);
 });
 
@@ -399,7 +354,6 @@ test('to take back an invite ends only what it gave', async () => {
   const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
   for (const [before, event, roleLeft] of [
     ['invited by another Admin', 'declined', Writer],
-    ['invited by another Admin', 'expired', Writer],
     ['invited by another Admin', 'revoked', Writer],
     ['changed by another Admin', 'revoked', None],
     ['removed', 'revoked', None],
@@ -412,24 +366,8 @@ test('to take back an invite ends only what it gave', async () => {
     await {
       revoked: () => revoke(context, row),
       declined: () => applyMessage(context, { message, sender, box }),
-      expired: async () => {
-        await rows.change(row, { expiresAt: new Date(Date.now() - 1) }, UNASKED);
-        await tidyInvites(context);
-      },
     }[event]();
     assert.equal(await members.roleOf(sender.userId), roleLeft, `${before}, ${event}`);
-  }
-
-  const form = { direction: 'in', mode: 'approve', parentInviteId: newid() } as const;
-
-  const request = await rows.add(await admitted(form));
-  await denyRequest(context, request);
-  assert.equal(await members.roleOf(request.counterpart!.userId), None);
-
-  for (const role of [Writer, Admin]) {
-    const held = await admitted(form); // in the list of members, say
-    await denyRequest(context, await rows.add({ ...held, role, nonce: newInviteNonce() }));
-    assert.equal(await members.roleOf(held.counterpart.userId), Writer);
   }
 });
 
@@ -510,7 +448,7 @@ test('whoever is removed stays out, whatever dates others have given what they s
     await members.delete(groupMemberId);
     const removedAt = (await members.get(groupMemberId))!.signedAt!;
     await passOn(signedMembership(groupId, formerAdmin, bob, Reader, { signedAt: removedAt - 1 }));
-    await tidyInvites(inviteContextOf(ann));
+    await tidyInvites(inviteContextOf(ann).rows);
     assert.equal(await members.roleOf(bob.userId), None, `${isInvitedByUs}, ${aheadMs}`);
   }
 });
@@ -569,32 +507,4 @@ test('a former Admin is asked for no second approval of somebody who was removed
     await members.save(signedMembership(groupId, ann, removed, None, end));
   }
   await assert.rejects(approveRequest(context, request), /Deny the request, so that they can ask/);
-});
-
-test('whoever has said yes but not come stays when another invite runs out a month later', async (t) => {
-  const ann = await openPerson('Ann');
-  let wasRead = true;
-  const context = inviteContextOf(ann, { wereRead: async () => wasRead });
-  const group = await foundGroup(ann);
-  const bob = newIdentity('Bob');
-  await Users(ann.personal).save({ ...bob.user });
-  await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
-  const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader };
-  const accepted = await inviteDirectly(context, { ...about, userId: bob.userId });
-  const { publicKey, publicBoxKey } = bob.keys;
-  const sender = { userId: bob.userId, publicKey, publicBoxKey };
-  const answer = { inviteNonce: accepted.nonce!, by: sender, byDeviceId: newid() };
-  const message = { kind: 'invite-accepted', ...answer } as const;
-  await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
-  // Another of her devices had invited him too, before it heard of that.
-  const nonce = newInviteNonce();
-  const { inviteId: _first, status: _accepted, ...terms } = accepted;
-  await context.rows.add({ ...terms, nonce, inviteId: inviteIdOf.issued(nonce) });
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 31 * 86_400_000 });
-  for (wasRead of [false, true]) {
-    await tidyInvites(context);
-    const status = wasRead ? 'expired' : 'pending'; // for they may have answered another device
-    assert.equal((await context.rows.get(inviteIdOf.issued(nonce)))?.status, status);
-  }
-  assert.equal(await GroupMembers(group).roleOf(bob.userId), about.role);
 });

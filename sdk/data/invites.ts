@@ -45,10 +45,6 @@ export const inviteSchema = z.object({
   expiresAt: z.date(),
   resolvedAt: z.date().optional().describe('When it stopped being pending'),
   note: z.string().max(500).optional().describe('Status text for the screens'),
-  letterNonces: z
-    .array(z.string())
-    .optional()
-    .describe('Of the letters by which they have asked, or by which they may have been invited'),
 });
 export type Invite = z.infer<typeof inviteSchema>;
 

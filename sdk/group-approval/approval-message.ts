@@ -29,7 +29,5 @@ export const groupApprovalSchema = z.strictObject({
   approver: inviteIdentitySchema,
   approverDeviceId: zodPeerId,
   boxedSecret: dataBoxSchema,
-  /** In milliseconds. Of several for one invite, the latest counts. */
-  writtenAt: z.number().optional(),
 });
 export type GroupApproval = z.infer<typeof groupApprovalSchema>;

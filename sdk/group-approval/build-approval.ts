@@ -58,8 +58,6 @@ export interface GroupApprovalRequest {
   inviteNonce?: string;
   /** Then nobody decides on the joiner. */
   isByOpenLink?: boolean;
-  /** What the joiner may have by the same invite, so that this one is dated after it. */
-  earlier?: GroupApproval;
 }
 
 /**
@@ -128,7 +126,7 @@ async function approveConfirmed(
   userContext: UserContext,
   request: GroupApprovalRequest & { joiner: ConfirmedJoiner },
 ): Promise<GroupApproval> {
-  const { groupId, role, joiner, approverKeys, approverDeviceId, earlier, inviteNonce } = request;
+  const { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce } = request;
   const { userId, userDataContext } = userContext;
   const { secretKey, publicKey, publicBoxKey } = approverKeys;
   const group = await groupRowToShare(userContext, groupId);
@@ -160,8 +158,6 @@ async function approveConfirmed(
   const { founderKey } = await authorityOf(groupContext);
   const approver = { userId, publicKey, publicBoxKey };
   const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
-  // The clock may have been ahead.
-  const writtenAt = Math.max(Date.now(), earlier?.writtenAt ? earlier.writtenAt + 1 : 0);
   const named = { deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
   const device = { ...approver, ...named };
   const seed = await authoritySeed(groupContext);
@@ -176,7 +172,6 @@ async function approveConfirmed(
     approver: { ...approver, displayName: cutText(me.name, INVITE_NAME_MAX_LENGTH) },
     approverDeviceId,
     boxedSecret,
-    writtenAt,
   };
 }
 

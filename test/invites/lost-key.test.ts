@@ -44,14 +44,16 @@ test('whoever lost their key gets what they were sent meanwhile, once they are l
   await notify('For nobody yet');
 
   const { call } = await openCommandLine(adasHost.program.home);
-  const [membership] = await call<{ groupMemberId: string }[]>(
-    'tableMethodCall',
-    groupId,
-    'GroupMembers',
-    'list',
-    { userId: bob.userId },
-  );
-  await call('tableMethodCall', groupId, 'GroupMembers', 'delete', membership?.groupMemberId);
+  for (const id of [groupId, otherId]) {
+    const [membership] = await call<{ groupMemberId: string }[]>(
+      'tableMethodCall',
+      id,
+      'GroupMembers',
+      'list',
+      { userId: bob.userId },
+    );
+    await call('tableMethodCall', id, 'GroupMembers', 'delete', membership?.groupMemberId);
+  }
   // He is no member when his device connects, and with it what waits for him is tried again.
   await fresh.connectTo(adasHost);
   await eventually(async () =>
@@ -59,10 +61,6 @@ test('whoever lost their key gets what they were sent meanwhile, once they are l
   );
   assert.equal(countLetters(), 2, 'the service takes no more for the lost key');
   await adasHost.restart();
-  await eventually(async () => {
-    const { invites } = await adasHost.invites.listInvites({ status: 'expired' });
-    assert.match(invites[0]?.note ?? '', /takes a new invite/);
-  });
   await assert.rejects(
     adasHost.invites.acceptInvite({ token: madeBefore.encoded }),
     /Ask them for a new invite/,

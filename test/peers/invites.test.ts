@@ -543,9 +543,9 @@ test('forged, expired, revoked, used-up and replayed invites write no membership
     [joinRequest(expired.token, eve), eve, true],
     [joinRequest(asOpen, eve), eve, true],
     [joinRequest({ ...valid, nonce: newInviteNonce() }, eve), eve, false],
-    [joinRequest(valid, newUser()), eve, true],
+    [joinRequest(valid, newUser()), eve, false],
     [joinRequest(valid, asBob), asBob, false],
-    [joinRequest(valid, asAnn), asAnn, true],
+    [joinRequest(valid, asAnn), asAnn, false],
     [{ kind: 'contact-reply', ...reply }, eve, true],
     [{ kind: 'invite-decline', inviteNonce: valid.nonce, by: identityOf(eve) }, eve, true],
   ];
@@ -645,10 +645,8 @@ test('what a stranger hands in is bounded, and passes for nobody and nothing els
     }
     const { invites } = await invitesOn(bob).listInvites({ direction: 'in' });
     const requests = invites.filter((row) => row.groupId === team);
-    const [joined, waiting] = ['accepted', 'pending'].map(
-      (status) => requests.filter((row) => row.status === status).length,
-    );
-    assert.deepEqual([joined, waiting], [200, 5]);
+    assert.equal(requests.filter(({ status }) => status === 'accepted').length, 200);
+    assert.equal(requests.length, 200);
   });
 
   await t.test("a reply under a fellow member's id makes no contact", async () => {
@@ -689,7 +687,7 @@ test("an invite waits for a route, over a kill, and any of the issuer's devices 
   );
 });
 
-test('an unanswered invite expires with its membership, and history goes after 30 days', async (t) => {
+test('an unanswered invite expires, can be sent again, and history goes after 30 days', async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   const anns = invitesOn(ann);
   await anns.acceptInvite({ token: (await invitesOn(bob).createContactInvite()).invite.url });
@@ -705,9 +703,11 @@ test('an unanswered invite expires with its membership, and history goes after 3
   assert.equal(await ann.call('roleOf', groupId, bob.userId), Reader);
   await pass(23);
   await rowOn(ann, { inviteId, status: 'expired' });
-  assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
+  const { result } = await anns.inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
+  await rowOn(ann, { inviteId: result.inviteId, status: 'pending' });
+  assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
   await pass(8);
-  await eventually(async () => assert.equal((await anns.listInvites()).invites.length, 1));
+  await eventually(async () => assert.equal((await anns.listInvites()).invites.length, 2));
   await rowOn(ann, { inviteId });
 });
 
@@ -735,12 +735,6 @@ test('whoever joined while a device of the inviter was away for a month stays a 
   const back = await startPeer(t, { ...laptop, clockOffsetMs });
   await rowOn(back, { ...link, status: 'expired' }); // so it has looked for what is over
   await back.call('connect', ann.address);
-  // It was accepted more than 30 days ago. Had it expired, that would be news.
-  await eventually(async () => {
-    await back.call('passMinute'); // it has to hear first that he has come
-    const { invites } = await invitesOn(back).listInvites();
-    assert.ok(!invites.some((row) => row.inviteId === inviteId));
-  });
   await converged([ann, bob, back], 3, groupId);
   for (const peer of [ann, bob, back]) {
     assert.equal(await peer.call('roleOf', groupId, bob.userId), Reader);

@@ -5,19 +5,12 @@ import type { OrvelInvite } from '../../sdk/invites/shapes';
 import { newid } from '../../sdk/util/ids';
 import type { Identity, Person } from './people';
 
-/** No other device has the stores. */
-const reads: InviteContext['reads'] = { wereRead: async () => true };
-
 /** Nobody is connected, or can be dialled. */
-export function inviteContextOf(
-  { userContext, userId, keys }: Person,
-  told: Partial<InviteContext['reads']> = {},
-): InviteContext {
+export function inviteContextOf({ userContext, userId, keys }: Person): InviteContext {
   return {
     userContext,
     localDevice: { ...keys, userId, deviceId: newid(), keys },
     rows: new InviteRows(userContext),
-    reads: Object.setPrototypeOf(told, reads),
     network: {
       connectionManager: { getLinks: () => [] },
       networkManager: { connectToDevice: async () => undefined },

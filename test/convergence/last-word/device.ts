@@ -69,8 +69,6 @@ export class Device {
   /** Only once its user has to do with files. */
   #chunks: HostChunkStorage | undefined;
   #files: FileService | undefined;
-  /** When each store was last read from another device since the start, by the true time and by this device's. */
-  readonly #readAt = new Map<string, number>();
   /** One that was broken off. */
   #rotation: Rotation | undefined;
   #commitsBeforeKill = Number.POSITIVE_INFINITY;
@@ -111,14 +109,10 @@ export class Device {
     const { userId, keys, user } = this.identity;
     const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
     const rows = new InviteRows(userContext);
-    const reads: InviteContext['reads'] = {
-      wereRead: async (storeIds, since = 0) =>
-        storeIds.every((id) => (this.#readAt.get(id) ?? Number.NEGATIVE_INFINITY) >= since),
-    };
     const connectionManager = { getLinks: () => [] };
     const networkManager = { connectToDevice: async () => undefined };
     const network = { connectionManager, networkManager };
-    return { userContext, localDevice, rows, reads, network } as unknown as InviteContext;
+    return { userContext, localDevice, rows, network } as unknown as InviteContext;
   }
 
   /** Does something as this device: by its clock, and with its user's keys. */
@@ -131,7 +125,6 @@ export class Device {
   async start(): Promise<void> {
     const disks = this.#disks ?? { personal: await takeDisk(), group: await takeDisk() };
     this.#disks = disks;
-    this.#readAt.clear();
     await this.run(async () => {
       const { userId, keys, user } = this.identity;
       const localUser = localGroupAccess(userId, () => this.person.userContext);
@@ -188,7 +181,7 @@ export class Device {
   /** What a host does by itself while it runs. */
   async keepUp(): Promise<void> {
     await renewInvites(this.inviteContext);
-    await tidyInvites(this.inviteContext);
+    await tidyInvites(this.inviteContext.rows);
     for (const { sync } of this.#stores()) await sync.deleteOldHistoryIfDue();
     await this.collectFiles();
   }
@@ -379,7 +372,6 @@ export class Device {
       const isRead = await this.run(() => store.meet(source, isOffered, line));
       if (isChecked) await this.run(() => store.sync.repairGap(source.asPeerOf(store, line)));
       if (isRead) {
-        this.#readAt.set(store.dataContext.dataContextId, this.now());
         for (const act of other.#known[name]) this.#known[name].add(act);
       } else isAll = false;
     };

@@ -5,7 +5,6 @@ import {
   applyMessage,
   openMessage,
   type ReceivedMessage,
-  recogniseSender,
 } from '../../../orvel-device/invites/receiving';
 import type { DataBox } from '../../../sdk/crypto/boxes';
 import { type InviteEnvelope, ORVEL_INVITE_VERSION } from '../../../sdk/invites/shapes';
@@ -57,16 +56,14 @@ export class Post {
   ): Promise<{ isDeferred?: boolean; received?: ReceivedMessage }> {
     const context = device.inviteContext;
     const received = await openMessage(context, letter).catch(() => undefined);
-    // It may be sealed for a key of which this device has yet to hear.
-    if (!received) return { isDeferred: !(await context.reads.wereRead([device.identity.userId])) };
+    if (!received) return { isDeferred: true }; // another device may have the key for it
     const { sender } = received;
     const isKnown = await assertKeyOnRecord(context.userContext.userDataContext, sender).then(
       () => true,
       () => false,
     );
     if (!isKnown) return { isDeferred: true };
-    const recognised = await recogniseSender(context, received);
-    const { isDeferred, reply } = await applyMessage(context, recognised);
+    const { isDeferred, reply } = await applyMessage(context, received);
     if (isDeferred) return { isDeferred };
     if (reply) this.#add(reply, sender);
     return { received };

@@ -109,18 +109,7 @@ export const settle: Deed = async (team, device, choice) => {
     team.tell(device, `${what}${row.counterpart ? ` of ${row.counterpart.displayName}` : ''}`);
     return { isAccepted: isRequest, knew, nonce: row.nonce, offered: row.role };
   });
-  if (isRequest && !isApproved && revoked) await noteRefusal(team, device, revoked);
 };
-
-/** Whoever denies a request takes back what they have given for it on another device, of which this one has yet to hear. */
-async function noteRefusal(team: Team, device: Device, approval: Act): Promise<void> {
-  const { thing } = approval;
-  if (approval.by !== device.human || device.knownOf(thing).has(approval)) return;
-  const value = (await thing.read(device)) ?? '';
-  const knew = new Set([...device.countedOf(thing), approval]);
-  const refusal = team.note(device, { thing, value, kind: 'revocation' }, knew);
-  noteInPersonalStore(team, device, refusal);
-}
 
 /** A guest uses a link, or leaves. A Reader or a Writer cannot leave for all: they only put the group away. */
 export const guest: Deed = async (team, device, choice) => {

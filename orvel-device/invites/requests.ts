@@ -1,0 +1,147 @@
+// Somebody uses a link of the user's.
+
+import type { DataContext } from '../../sdk/context/data-context';
+import { authorityOf, readmitsFounder } from '../../sdk/data/authority/authority';
+import { GroupMembers, membershipOf, otherKeyQuestion } from '../../sdk/data/groups/members';
+import { ENDED_MEMBERSHIPS, hasLeft, isRemoval } from '../../sdk/data/groups/membership';
+import { decisionOf } from '../../sdk/data/groups/signed-membership';
+import type { Invite } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users/users';
+import type { ContactReply, GroupJoinRequest } from '../../sdk/invites/replies';
+import type { InviteIdentity } from '../../sdk/invites/shapes';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { errorMessage } from '../../sdk/util/errors';
+import { approveRequest, isRevoked } from './answering';
+import { addContact } from './contacts';
+import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
+import { inviteIdOf, isOverdue, toNote } from './invite-rows';
+import { groupFields, REVOKED } from './issuing';
+import { roleOf } from './membership';
+import { DEFERRED, HANDLED, type Outcome } from './outcome';
+
+/** By one link. Whoever has it can make up identities without end. */
+const MAX_REQUESTS_A_DAY = 200;
+const DAY_MS = 86_400_000;
+
+/** The terms are read from the user's own row of the link, never from the message. */
+export async function takeRequest(
+  context: InviteContext,
+  message: ContactReply | GroupJoinRequest,
+  sender: InviteIdentity,
+): Promise<Outcome> {
+  const { userContext, rows } = context;
+  const isJoin = message.kind === 'group-join-request';
+  const nonce = isJoin ? message.token.nonce : message.inviteNonce;
+  const link = await rows.get(inviteIdOf.issued(nonce));
+  if (!link) return DEFERRED; // another of the user's devices may just have issued it
+  const { token } = link;
+  const isGenuine = isJoin
+    ? token?.group && deepEqual(message.token, token)
+    : token?.type === 'contact' && message.inviteEpoch === token.epoch;
+  if (!token || !isGenuine) return HANDLED;
+
+  const isLinksOwn = link.counterpart?.publicKey === sender.publicKey;
+  const earlier = isLinksOwn ? link : await rows.findRequest(nonce, sender);
+  if (earlier?.status === 'pending') return approveIfOpen(context, earlier, link);
+  const isOutSince =
+    earlier?.status === 'accepted' &&
+    !!earlier.groupId &&
+    !(await roleOf(userContext, earlier.groupId, sender));
+  if (earlier?.payload && !isOutSince) return { reply: earlier.payload }; // it may have been lost
+  const refusal = await whyRefused(context, link, sender);
+  if (refusal || (earlier && !isOutSince)) {
+    const { payload } = await declineOf(context, { counterpart: sender, nonce }, refusal);
+    return { reply: payload };
+  }
+
+  const counterpartDeviceId = isJoin ? message.requesterDeviceId : message.responderDeviceId;
+  const from = { counterpart: sender, counterpartDeviceId };
+  if (link.mode === 'contact') {
+    await addContact(userContext.userDataContext, sender);
+    const acceptance = await acceptanceOf(context, { ...link, ...from });
+    await rows.resolve(link, 'accepted', { ...from, ...acceptance }, ASKED);
+    return HANDLED;
+  }
+  const { inviteId: parentInviteId, type, mode, epoch, expiresAt } = link;
+  const createdAt = { $gt: new Date(Date.now() - DAY_MS) };
+  const count = await rows.table.count({ parentInviteId, createdAt });
+  if (count >= MAX_REQUESTS_A_DAY) return DEFERRED;
+  const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
+  const request = earlier
+    ? await rows.reopen(earlier, { mode }, UNASKED)
+    : await rows.add(
+        { inviteId: inviteIdOf.request(nonce, sender), direction: 'in', ...from, ...terms },
+        token.uses === 1 ? link : undefined,
+      );
+  return approveIfOpen(context, request, link);
+}
+
+async function whyRefused(
+  context: InviteContext,
+  link: Invite,
+  sender: InviteIdentity,
+): Promise<string | undefined> {
+  if (await isRevoked(context, link)) return REVOKED;
+  if (link.status === 'expired' || isOverdue(link)) {
+    return 'This invite has expired. Ask for a new one.';
+  }
+  if (link.status !== 'pending') return 'This invite has already been used. Ask for a new one.';
+  const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
+  const isShutOut = role === GroupMemberRole.None;
+  return isShutOut
+    ? 'You cannot join this group by this invite. Ask an Admin for another.'
+    : undefined;
+}
+
+/** Lets in whoever comes by an open link at once. What speaks against it is put to the user. */
+async function approveIfOpen(
+  context: InviteContext,
+  request: Invite,
+  link: Invite,
+): Promise<Outcome> {
+  if (request.mode !== 'open' || isOverdue(request)) return HANDLED;
+  try {
+    const judge = () => assertIsOpenTo(context, request, link);
+    await approveRequest(context, request, { judge, isByOpenLink: true });
+  } catch (error) {
+    const note = toNote(errorMessage(error));
+    await context.rows.change(request, { mode: 'approve', note }, UNASKED);
+  }
+  return HANDLED;
+}
+
+/** An open link decides on nobody, and whoever was removed has it still. What this device has yet to hear of is not waited for. */
+async function assertIsOpenTo(
+  { userContext }: InviteContext,
+  { counterpart, groupId = '', role = GroupMemberRole.None }: Invite,
+  link: Invite,
+): Promise<void> {
+  if (!counterpart) return;
+  const group = userContext.getDataContext(groupId);
+  const { userId } = counterpart;
+  const held = await roleOf(userContext, groupId, counterpart);
+  const member = await membershipOf(group, userId);
+  if (!held && member && isRemoval(member)) {
+    throw new Error('This person has been in the group before, and left or was removed.');
+  }
+  if (await wasSomebodyRemovedSince(group, link.createdAt)) {
+    throw new Error('A member was removed after this link was made, and may be asking again.');
+  }
+  if (held && held < role && decisionOf(member ?? {}).change > 0) {
+    throw new Error('An Admin has given this member a lower role.');
+  }
+  // Anchors have confirmed the key, but not that the founder has lost the earlier one: a thief may have taken them over.
+  if (!held && readmitsFounder(await authorityOf(group), counterpart)) {
+    throw new Error(otherKeyQuestion((await Users(group).get(userId))?.name || userId));
+  }
+}
+
+/** Whoever was put out of the group can ask under another name. */
+async function wasSomebodyRemovedSince(group: DataContext, since: Date): Promise<boolean> {
+  const ended = await GroupMembers(group).list(ENDED_MEMBERSHIPS);
+  return ended.some(
+    (member) => isRemoval(member) && !hasLeft(member) && decisionOf(member).at >= +since,
+  );
+}
