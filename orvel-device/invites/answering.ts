@@ -7,7 +7,7 @@ import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { noteNamedDevice } from '../../sdk/device-links/trust';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { confirmJoiner } from '../../sdk/group-approval/build-approval';
+import { confirmJoiner } from '../../sdk/group-approval/confirm-joiner';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';

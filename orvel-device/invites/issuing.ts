@@ -3,7 +3,7 @@
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
-import { confirmJoiner } from '../../sdk/group-approval/build-approval';
+import { confirmJoiner } from '../../sdk/group-approval/confirm-joiner';
 import { bumpInviteEpoch, currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import { clampInviteExpiry, INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
 import {

@@ -5,9 +5,9 @@ import { noteNamedDevice } from '../../sdk/device-links/trust';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
   buildGroupApproval,
-  type ConfirmedJoiner,
   type GroupApprovalRequest,
 } from '../../sdk/group-approval/build-approval';
+import type { ConfirmedJoiner } from '../../sdk/group-approval/confirm-joiner';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { GroupMemberRole } from '../../sdk/system/levels';

@@ -2,7 +2,7 @@ import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import type { Invite } from '../../sdk/data/invites';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { authoritySeed } from '../../sdk/group-approval/approval-seed';
-import { confirmJoiner } from '../../sdk/group-approval/build-approval';
+import { confirmJoiner } from '../../sdk/group-approval/confirm-joiner';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';

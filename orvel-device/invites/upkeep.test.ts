@@ -14,7 +14,7 @@ import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
-import { confirmJoiner } from '../../sdk/group-approval/build-approval';
+import { confirmJoiner } from '../../sdk/group-approval/confirm-joiner';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import type { GroupInviteMode } from '../../sdk/invites/shapes';
 import { newInviteNonce } from '../../sdk/invites/tokens';

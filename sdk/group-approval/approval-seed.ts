@@ -40,7 +40,7 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
   const userIds = new Set([...leaderIds, ...devicesByUserId.keys(), ...authority.keys.keys()]);
   const firstOf = <Entry>(byUserId: ReadonlyMap<string, Entry>) =>
     firstThatFit([...userIds].flatMap((userId) => byUserId.get(userId) ?? []));
-  // Whoever was only invited has a profile of ours. In the group it would say that they have come: see `hasCome`.
+  // A member's own device brings their signed profile. From the user's, it would seem that they have come.
   const isHere = ({ userId }: User) =>
     userId === authority.founderUserId || !!authority.userRows.get(userId)?.inGroup?.signature;
   // Without a device, a Writer is of no use to whoever looks for the group.

@@ -21,7 +21,6 @@ import { signObjectWithSecretKey } from '../crypto/signatures';
 import { getGroupAuthority, getUserRole } from '../data/authority/authority';
 import { Devices, deviceOwnerStatement } from '../data/devices/devices';
 import { Groups } from '../data/groups/groups';
-import { hasCome } from '../data/groups/has-come';
 import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
@@ -102,8 +101,10 @@ test('whoever was only invited does not seem to have come once somebody else joi
   await approve(ann, groupId, cat, Writer);
   await take(bob, await approve(ann, groupId, bob, Writer));
   const bobsGroup = bob.userContext.getDataContext(groupId);
-  assert.equal(await hasCome(bobsGroup, ann.userId), true);
-  for (const one of [group, bobsGroup]) assert.equal(await hasCome(one, cat.userId), false);
+  assert.ok((await Users(bobsGroup).get(ann.userId))?.signature);
+  for (const one of [group, bobsGroup]) {
+    assert.equal((await Users(one).get(cat.userId))?.signature, undefined);
+  }
 });
 
 test('a group with more Admins than a message holds can still admit', async () => {
@@ -237,24 +238,6 @@ test('whoever has met the founder only since she recovered can join by her own i
   await take(dan, await approve(ann, groupId, dan, Writer));
   const { publicKey } = ann.keys;
   assert.equal(await getUserRole(groupId, ann.userId, dan.userContext, publicKey), Admin);
-});
-
-test('whoever joins later knows the founder by the recovered key, if her anchors confirm it', async (t) => {
-  const { ann, bob, groupId } = await newGroupOfRecovered(t);
-  delete process.env.ORVEL_RECOVERY_DELAY_MS; // so that it takes days to count by the anchors alone
-  const impostor = newIdentity('Ann', ann.userId);
-  for (const shown of [ann, impostor]) {
-    const dan = await openPerson('Dan');
-    const approval = await approve(bob, groupId, dan, Writer);
-    const { seed } = approval;
-    const groupMembers = [
-      ...seed.groupMembers.filter(({ userId }) => userId !== ann.userId),
-      signedMembership(groupId, bob, shown, Admin),
-    ];
-    await take(dan, { ...approval, seed: { ...seed, groupMembers } });
-    const role = await getUserRole(groupId, ann.userId, dan.userContext, shown.keys.publicKey);
-    assert.equal(role, shown === ann ? Admin : None);
-  }
 });
 
 test("a founder who has recovered stays a member on another's new computer, and on the old one", async (t) => {

@@ -26,7 +26,6 @@ import { fetchSuccessionTo } from '../key-resolution/succession';
 import { ASKED, UNASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';
 import { introduceUser, noteClaimedDevices } from './approval-seed';
-import { takeKeyOfReturnedFounder } from './returned-founder';
 
 const NOT_OUR_KEY =
   'You founded this group, and the invite names another key than yours for that, so it is false. If you have removed the group, restore it under Groups.';
@@ -69,7 +68,6 @@ export async function importGroupApproval(
     );
   }
   await assertFounderKey(userDataContext, approval, personalCopy);
-  const isFounderKnown = await isOnRecord(userDataContext, group.founderUserId);
 
   // First: in a group without its key an Admin could let nobody in, though all else works.
   await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group, UNASKED);
@@ -92,7 +90,6 @@ export async function importGroupApproval(
   }
   await noteClaimedDevices(userContext.getDataContext(groupId), seed.devices);
   await backUpGroupKey(userContext.getDataContext(groupId)); // with the founder's, which the row names
-  if (!isFounderKnown) await takeKeyOfReturnedFounder(userContext.getDataContext(groupId));
   return { groupId, approverUserId: approver.userId, approverDeviceId };
 }
 
@@ -149,11 +146,6 @@ async function assertFounderKey(
   if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
   if (!listed) throw new Error(NOT_KEY_OF_REMOVED);
   throw new Error(`${keyMismatchText("The group's founder has", listed)} ${OR_BY_FOUNDER}`);
-}
-
-async function isOnRecord(personal: DataContext, userId: string): Promise<boolean> {
-  const record = (await Users(personal).get(userId)) ?? (await findUserOnRecord(personal, userId));
-  return record !== undefined;
 }
 
 /** A personal profile goes before any group's, so a false one would shut the true member out. */

@@ -1,5 +1,6 @@
 export * from './approval-message';
 export * from './build-approval';
+export * from './confirm-joiner';
 export * from './import-approval';
 export * from './invite-envelope';
 export * from './invite-epoch';

@@ -2,10 +2,9 @@ import type { UserContext } from '../../sdk/context/user-context';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
   buildGroupApproval,
-  confirmJoiner,
   type GroupApprovalRequest,
-  type Joiner,
 } from '../../sdk/group-approval/build-approval';
+import { confirmJoiner, type Joiner } from '../../sdk/group-approval/confirm-joiner';
 
 export interface JoinerToApprove extends Omit<GroupApprovalRequest, 'joiner'> {
   joiner: Joiner;
