@@ -120,16 +120,6 @@ export class GroupMembersTable extends Table<GroupMember> {
     await this.repeat({ groupMemberId, groupId, userId, publicKey, ...end, decision });
   }
 
-  /** Whether the member would have a role without what was given by that invite. */
-  async isInBeside(
-    member: Pick<GroupMember, 'groupId' | 'userId'>,
-    inviteId: string,
-  ): Promise<boolean> {
-    const versions = await versionsOf(this, await this.findOne(membershipFilter(member)));
-    const others = versions.filter(({ decision }) => decision?.inviteId !== inviteId);
-    return roleGivenBy((await this.#validAmong(others)).at(-1)) > GroupMemberRole.None;
-  }
-
   /** The role that counts. The window asks the host, which has checked every signature already. */
   @ProxyClientTableMethodCalls()
   async roleOf(userId: string): Promise<GroupMemberRole> {
