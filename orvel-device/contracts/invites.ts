@@ -6,23 +6,12 @@ import { type Invite, inviteSchema } from '../../sdk/data/invites';
 import { groupInviteModeSchema } from '../../sdk/invites/shapes';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
-import {
-  acceptLink,
-  acceptRow,
-  approveRequest,
-  declineRow,
-  denyRequest,
-  previewLink,
-} from '../invites/answering';
+import { acceptLink, acceptRow, declineRow, previewLink } from '../invites/accepting';
+import { approveRequest, denyRequest } from '../invites/approving';
+import { inviteDirectly } from '../invites/direct-invite';
 import type { InviteContext } from '../invites/invite-context';
-import {
-  inviteDirectly,
-  issueContactLink,
-  issueGroupLink,
-  issueProfileLink,
-  revoke,
-  revokeAllLinks,
-} from '../invites/issuing';
+import { issueContactLink, issueGroupLink, issueProfileLink } from '../invites/links';
+import { revoke, revokeAllLinks } from '../invites/revoking';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 
 const { Reader, Writer, Admin, Owner } = GroupMemberRole;

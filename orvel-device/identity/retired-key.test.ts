@@ -16,7 +16,7 @@ import {
 } from '../../test/support/people';
 import { SyncedStore } from '../../test/support/synced-stores';
 import { inviteIdOf } from '../invites/invite-rows';
-import { issueGroupLink } from '../invites/issuing';
+import { issueGroupLink } from '../invites/links';
 import { applyMessage } from '../invites/receiving';
 import { inheritFromRetiredKeys, leaveRetiredKey } from './retired-key';
 

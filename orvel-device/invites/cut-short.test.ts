@@ -15,8 +15,9 @@ import {
   type Person,
   withSecretsOf,
 } from '../../test/support/people';
-import { acceptRow } from './answering';
-import { inviteDirectly, issueGroupLink } from './issuing';
+import { acceptRow } from './accepting';
+import { inviteDirectly } from './direct-invite';
+import { issueGroupLink } from './links';
 import { applyMessage, openMessage } from './receiving';
 
 /**

@@ -15,7 +15,8 @@ import {
   openPerson,
 } from '../../test/support/people';
 import { converge, membershipChange } from '../../test/support/synced-stores';
-import { inviteDirectly, revoke } from './issuing';
+import { inviteDirectly } from './direct-invite';
+import { revoke } from './revoking';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 

@@ -20,7 +20,7 @@ import {
 } from '../../test/support/people';
 import { bootDevice } from '../../test/support/running-device';
 import { INVITE_CALL } from './courier';
-import { issueContactLink, issueGroupLink } from './issuing';
+import { issueContactLink, issueGroupLink } from './links';
 
 test('a slow site of somebody who uses a link under a new key holds up no other invite', async (t) => {
   t.mock.method(console, 'warn', () => {});

@@ -1,15 +1,18 @@
 /*
- * An invite is a row in the personal store of each of its two sides, so all of a user's devices show
- * it and any of them can carry it on. The two users exchange sealed messages: a row holds the one
- * that it has to deliver, and `Outbox` and `Courier` take it there. `issuing` is the inviter's side,
- * `answering` what a user decides, and `receiving` what a message does.
+ * An invite is a row in the personal store of each of its two sides, so all of a user's devices show it, and any of them
+ * can carry it on. The two users exchange sealed messages: a row holds the one that it has to deliver, and `Outbox` and
+ * `Courier` take it there. There are two roads into a group, and one to a contact:
+ *
+ * By a link:   `links` makes it, `accepting` uses it, `requests` takes that, `approving` lets in, and `offers` joins.
+ * Directly:    `direct-invite` lets in, `offers` shows that, `accepting` joins, and `receiving` takes the yes.
+ * A contact:   `links` makes it, `accepting` uses it, `requests` takes that and says yes, and `receiving` takes the yes.
+ *
+ * `revoking` ends an invite and what it gave.
  */
 import type { InviteResult } from '../../sdk/contracts/system/invites-shape';
 import type { Invite } from '../../sdk/data/invites';
-import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
-import { Throttle } from '../../sdk/util/throttle';
 import { unrefTimer } from '../../sdk/util/timers';
 import { LetterForOtherDevice, type Mailbox } from '../cloud-client/mailbox';
 import { answerInTurn } from '../mesh/answer-in-turn';
@@ -25,8 +28,6 @@ import { renewInvites } from './renewing';
 import { tidyInvites } from './upkeep';
 
 const UPKEEP_INTERVAL_MS = 60_000;
-// An Admin may remove many people at once, and each invite that names them goes again in every round.
-const RENEWAL_INTERVAL_MS = 1000;
 
 export class InvitesService {
   readonly context: InviteContext;
@@ -50,16 +51,12 @@ export class InvitesService {
   start(): void {
     const { network, rows } = this.context;
     const upkeep = unrefTimer(setInterval(() => this.#keepUp(), UPKEEP_INTERVAL_MS));
-    const renew = coalesce(() => renewInvites(this.context));
-    const renewals = new Throttle(() => this.#inBackground(renew()), RENEWAL_INTERVAL_MS);
     const changes = rows.table.dataChanged.subscribe(({ op, dataObject: row }) => {
       if (op !== 'delete') this.#inBackground(this.#outbox.send(row));
     });
     this.#stops.push(
       () => clearInterval(upkeep),
       () => changes.unsubscribe(),
-      () => renewals.dispose(),
-      network.connectionManager.directory.onChanged(() => renewals.request()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
       network.connectionManager.cloudServer.onConnected(() => {
         this.#inBackground(this.#outbox.sendAll({ mayScan: false }));
@@ -69,7 +66,6 @@ export class InvitesService {
       if (await this.#receive(envelope)) return;
       throw new LetterForOtherDevice('The invite cannot be judged yet');
     });
-    renewals.request();
     this.#keepUp();
   }
 
@@ -105,11 +101,11 @@ export class InvitesService {
     this.#inBackground(this.#outbox.sendTo(device.userId));
   }
 
-  /** Answers false when it should be offered again later. What is forged counts as dealt with. */
+  /** Answers whether the message is dealt with. Otherwise this device may judge it later, or another of the user's can. */
   async #receive(envelope: unknown): Promise<boolean> {
     if (this.#isDisposed) return false;
     const received = await openMessage(this.context, envelope).catch(logRefusal);
-    if (!received) return false; // another of the user's devices may have the key for it
+    if (!received) return false; // it may be sealed for a key that only another device has
     const { sender } = received;
     try {
       // Their anchors may yet confirm a new key, or the user may delete a false record.
@@ -126,6 +122,7 @@ export class InvitesService {
   #keepUp(): void {
     const keepUp = async () => {
       await this.inTurn(({ rows }) => tidyInvites(rows));
+      await renewInvites(this.context);
       if (!this.#isDisposed) await this.#outbox.sendAll({ mayScan: false });
     };
     this.#inBackground(keepUp());

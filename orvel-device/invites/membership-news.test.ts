@@ -22,8 +22,8 @@ import {
 import { converge } from '../../test/support/synced-stores';
 import { Inbox } from '../notifications/inbox';
 import { makeDelivery } from '../notifications/records';
-import { approveRequest } from './answering';
-import { issueGroupLink } from './issuing';
+import { approveRequest } from './approving';
+import { issueGroupLink } from './links';
 import { announceMembershipNews } from './membership-news';
 
 test('a removal is news to a member, but not to a founder, whose role outlives the row', async () => {

@@ -19,13 +19,6 @@ import {
   ownKeyFor,
 } from './invite-context';
 
-export interface Admission extends Pick<GroupApprovalRequest, 'isByOpenLink'> {
-  groupId: string;
-  role: GroupMemberRole;
-  joiner: ConfirmedJoiner;
-  inviteNonce: string;
-}
-
 /** One of the user's groups, unless they have removed it from their list. */
 export async function findOwnGroup(
   { userDataContext }: UserContext,
@@ -35,12 +28,19 @@ export async function findOwnGroup(
   return group?.disabled ? undefined : group;
 }
 
-/** Whoever has asked would go on waiting for somebody who can let nobody in any more. */
-export const MAY_NOT_APPROVE =
-  'Only Admin or higher members can approve group joins. Deny the request, so that they can ask one of them.';
-
-const SHUT_OUT =
-  'This person is shut out of the group. Give them a role in the list of its members, or remove them there and invite them again.';
+/** `None` for a blocked user, and nothing for one who is no member under this key. */
+export async function roleOf(
+  userContext: UserContext,
+  groupId: string,
+  { userId, publicKey }: Pick<InviteIdentity, 'userId' | 'publicKey'>,
+): Promise<GroupMemberRole | undefined> {
+  // Asking for the authority of a group that is not ours would open a store for it.
+  if (!(await findOwnGroup(userContext, groupId))) return undefined;
+  const authority = await getGroupAuthority(userContext, groupId);
+  const role = authority.roles.get(userId);
+  const isTheirs = role === GroupMemberRole.None || isGroupMember(authority, { userId, publicKey });
+  return isTheirs ? role : undefined;
+}
 
 /** The group, if the user may give that role in it. */
 export async function groupToInviteTo(
@@ -62,19 +62,15 @@ export async function groupToInviteTo(
   return group;
 }
 
-/** `None` for a blocked user, and nothing for one who is no member under this key. */
-export async function roleOf(
-  userContext: UserContext,
-  groupId: string,
-  { userId, publicKey }: Pick<InviteIdentity, 'userId' | 'publicKey'>,
-): Promise<GroupMemberRole | undefined> {
-  // Asking for the authority of a group that is not ours would open a store for it.
-  if (!(await findOwnGroup(userContext, groupId))) return undefined;
-  const authority = await getGroupAuthority(userContext, groupId);
-  const role = authority.roles.get(userId);
-  const isTheirs = role === GroupMemberRole.None || isGroupMember(authority, { userId, publicKey });
-  return isTheirs ? role : undefined;
+export interface Admission extends Pick<GroupApprovalRequest, 'isByOpenLink'> {
+  groupId: string;
+  role: GroupMemberRole;
+  joiner: ConfirmedJoiner;
+  inviteNonce: string;
 }
+
+const SHUT_OUT =
+  'This person is shut out of the group. Give them a role in the list of its members, or remove them there and invite them again.';
 
 /**
  * Writes the joiner's membership, and answers the approval. It neither unblocks nor lowers anybody. Whatever speaks against

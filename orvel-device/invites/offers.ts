@@ -7,9 +7,10 @@ import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { errorMessage } from '../../sdk/util/errors';
+import { directInviteExpiry } from './direct-invite';
 import type { InviteContext } from './invite-context';
 import { inviteIdOf, isFrom, isUndecided, toNote } from './invite-rows';
-import { cutGroupName, directInviteExpiry } from './issuing';
+import { cutGroupName } from './links';
 import { join } from './membership';
 import { DEFERRED, HANDLED, type Outcome } from './outcome';
 

@@ -25,9 +25,9 @@ import {
   withSecretsOf,
 } from '../../test/support/people';
 import { StoreDirectory } from '../net/store-directory';
-import { approveRequest } from './answering';
+import { approveRequest } from './approving';
 import { inviteIdOf } from './invite-rows';
-import { issueGroupLink } from './issuing';
+import { issueGroupLink } from './links';
 import { applyMessage } from './receiving';
 
 const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;

@@ -16,12 +16,11 @@ import { type InviteIdentity, inviteEnvelopeSchema } from '../../sdk/invites/sha
 import { ASKED } from '../../sdk/orm/unasked';
 import { declineOf, type InviteContext, ownKeyFor } from './invite-context';
 import { inviteIdOf, isDirectByUser, isFrom, isUndecided, toNote } from './invite-rows';
-import { REVOKED } from './issuing';
 import { findOwnGroup } from './membership';
 import { takeApproval } from './offers';
 import { DEFERRED, HANDLED, type Outcome } from './outcome';
 import { takeRequest } from './requests';
-import { takeBack } from './taking-back';
+import { REVOKED, takeBack } from './revoking';
 
 export interface ReceivedMessage {
   readonly message: InviteMessage;

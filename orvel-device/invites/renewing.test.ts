@@ -15,8 +15,8 @@ import {
   openPerson,
   withSecretsOf,
 } from '../../test/support/people';
-import { acceptRow } from './answering';
-import { inviteDirectly } from './issuing';
+import { acceptRow } from './accepting';
+import { inviteDirectly } from './direct-invite';
 import { applyMessage, openMessage } from './receiving';
 import { renewInvites } from './renewing';
 

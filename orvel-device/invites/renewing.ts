@@ -33,8 +33,10 @@ async function renewIfOutdated(context: InviteContext, inviteId: string): Promis
   const { counterpart, nonce: inviteNonce } = partiesOf(row);
   const { roles } = await getGroupAuthority(userContext, groupId);
   const ownRole = roles.get(userContext.userId) ?? GroupMemberRole.None;
-  const isStillInvited = roles.get(counterpart.userId);
-  if (!isStillInvited || ownRole < Math.max(GroupMemberRole.Admin, role)) return;
+  if (ownRole < Math.max(GroupMemberRole.Admin, role)) return;
+  // Without a letter, the program had ended before it gave the role.
+  const isRemoved = row.payload && !roles.get(counterpart.userId);
+  if (isRemoved) return;
   const earlier = readOffer(context, row);
   if (earlier && !(await isOutdated(context, earlier))) return;
   const joiner = await confirmJoiner(userContext, groupId, counterpart);

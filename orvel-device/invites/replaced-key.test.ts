@@ -24,8 +24,11 @@ import {
   rotated,
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
-import { acceptRow, approveRequest } from './answering';
-import { inviteDirectly, issueGroupLink, issueProfileLink, revoke } from './issuing';
+import { acceptRow } from './accepting';
+import { approveRequest } from './approving';
+import { inviteDirectly } from './direct-invite';
+import { issueGroupLink, issueProfileLink } from './links';
+import { revoke } from './revoking';
 import { tidyInvites } from './upkeep';
 
 test('whom an Admin had removed and let in again stays in when an unheard invite comes to nothing, also once that Admin has a new key', async (t) => {

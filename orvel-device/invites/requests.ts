@@ -13,13 +13,14 @@ import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
-import { approveRequest, isRevoked } from './answering';
+import { approveRequest } from './approving';
 import { addContact } from './contacts';
 import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
 import { inviteIdOf, isOverdue, toNote } from './invite-rows';
-import { groupFields, REVOKED } from './issuing';
+import { groupFields } from './links';
 import { roleOf } from './membership';
 import { DEFERRED, HANDLED, type Outcome } from './outcome';
+import { isRevoked, REVOKED } from './revoking';
 
 /** By one link. Whoever has it can make up identities without end. */
 const MAX_REQUESTS_A_DAY = 200;

@@ -40,12 +40,14 @@ import {
   membershipChange,
   SyncedStore,
 } from '../../test/support/synced-stores';
-import { approveRequest } from './answering';
+import { approveRequest } from './approving';
+import { inviteDirectly } from './direct-invite';
 import { InviteRows, inviteIdOf } from './invite-rows';
-import { inviteDirectly, issueGroupLink, revoke } from './issuing';
+import { issueGroupLink } from './links';
 import { admit } from './membership';
 import { applyMessage } from './receiving';
 import { renewInvites } from './renewing';
+import { revoke } from './revoking';
 import { tidyInvites } from './upkeep';
 
 test('a revoked invite takes its role back, whichever of our stores has heard of a new key since', async () => {

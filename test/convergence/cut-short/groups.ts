@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { issueGroupLink } from '../../../orvel-device/invites/issuing';
+import { issueGroupLink } from '../../../orvel-device/invites/links';
 import { decryptData } from '../../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import { Files } from '../../../sdk/data/files/files-table';

@@ -1,12 +1,8 @@
 import assert from 'node:assert/strict';
-import {
-  acceptLink,
-  acceptRow,
-  approveRequest,
-  declineRow,
-  denyRequest,
-} from '../../../orvel-device/invites/answering';
-import { issueContactLink, revoke, revokeAllLinks } from '../../../orvel-device/invites/issuing';
+import { acceptLink, acceptRow, declineRow } from '../../../orvel-device/invites/accepting';
+import { approveRequest, denyRequest } from '../../../orvel-device/invites/approving';
+import { issueContactLink } from '../../../orvel-device/invites/links';
+import { revoke, revokeAllLinks } from '../../../orvel-device/invites/revoking';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { isContact } from '../../../sdk/data/users/contacts';
 import { ASKED } from '../../../sdk/orm/unasked';

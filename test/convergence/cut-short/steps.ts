@@ -1,13 +1,10 @@
 // What people do around the action that is cut short. Ann has the desk, and the guest the phone.
 
 import assert from 'node:assert/strict';
-import {
-  acceptLink,
-  acceptRow,
-  type declineRow,
-  type denyRequest,
-} from '../../../orvel-device/invites/answering';
-import { inviteDirectly, issueGroupLink } from '../../../orvel-device/invites/issuing';
+import { acceptLink, acceptRow, type declineRow } from '../../../orvel-device/invites/accepting';
+import type { denyRequest } from '../../../orvel-device/invites/approving';
+import { inviteDirectly } from '../../../orvel-device/invites/direct-invite';
+import { issueGroupLink } from '../../../orvel-device/invites/links';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../../sdk/data/groups/secret-key';
 import type { Invite } from '../../../sdk/data/invites';

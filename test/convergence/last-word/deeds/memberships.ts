@@ -1,12 +1,9 @@
 // Every road into the group and out of it. Letters and answers may come late.
-import {
-  acceptLink,
-  acceptRow,
-  approveRequest,
-  declineRow,
-  denyRequest,
-} from '../../../../orvel-device/invites/answering';
-import { inviteDirectly, issueGroupLink, revoke } from '../../../../orvel-device/invites/issuing';
+import { acceptLink, acceptRow, declineRow } from '../../../../orvel-device/invites/accepting';
+import { approveRequest, denyRequest } from '../../../../orvel-device/invites/approving';
+import { inviteDirectly } from '../../../../orvel-device/invites/direct-invite';
+import { issueGroupLink } from '../../../../orvel-device/invites/links';
+import { revoke } from '../../../../orvel-device/invites/revoking';
 import {
   GroupMembers,
   groupMembersTableName,

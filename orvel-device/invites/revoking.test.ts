@@ -24,11 +24,12 @@ import {
 } from '../../test/support/people';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { noteReading } from '../sync/apply/next-keys';
-import { approveRequest, denyRequest } from './answering';
+import { approveRequest, denyRequest } from './approving';
 import type { InviteContext } from './invite-context';
 import { inviteIdOf } from './invite-rows';
-import { issueGroupLink, revoke } from './issuing';
+import { issueGroupLink } from './links';
 import { applyMessage } from './receiving';
+import { revoke } from './revoking';
 import { tidyInvites } from './upkeep';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;

@@ -1,15 +1,12 @@
-// The user's answers: to somebody's link or direct invite, and to requests by their own links.
+// The user's answers to others: to their links, and to their invites.
 
 import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
-import { noteNamedDevice } from '../../sdk/device-links/trust';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { confirmJoiner } from '../../sdk/group-approval/confirm-joiner';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
-import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
@@ -28,15 +25,9 @@ import {
   partiesOf,
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
-import { groupFields, REVOKED } from './issuing';
-import {
-  type Admission,
-  admit,
-  groupToInviteTo,
-  join,
-  MAY_NOT_APPROVE,
-  roleOf,
-} from './membership';
+import { groupFields } from './links';
+import { join, roleOf } from './membership';
+import { assertLinkStands } from './revoking';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -119,34 +110,6 @@ export async function declineRow(context: InviteContext, row: Invite): Promise<I
   return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
 }
 
-interface Approval extends Partial<Pick<Admission, 'role' | 'isByOpenLink'>> {
-  /** Fails if something speaks against it. It comes when nobody else's answer is awaited any more. */
-  judge?(context: InviteContext, row: Invite): Promise<void>;
-}
-
-export async function approveRequest(
-  context: InviteContext,
-  row: Invite,
-  { judge, isByOpenLink, ...choice }: Approval = {},
-): Promise<Invite> {
-  const { groupId, role: requestedRole } = asJoinRequest(row);
-  const { counterpart, nonce: inviteNonce } = partiesOf(row);
-  const { role = requestedRole } = choice;
-  await groupToInviteTo(context.userContext, groupId, role, MAY_NOT_APPROVE);
-  const joiner = await confirmJoiner(context.userContext, groupId, counterpart);
-  await assertLinkStands(context, row);
-  await judge?.(context, row);
-  const approval = await admit(context, { groupId, role, joiner, inviteNonce, isByOpenLink });
-  const { counterpartDeviceId: deviceId } = row;
-  if (deviceId) await noteNamedDevice(context.userContext, { ...counterpart, deviceId });
-  return context.rows.resolve(row, 'accepted', { role, ...approval }, ASKED);
-}
-
-export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
-  asJoinRequest(row);
-  return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
-}
-
 /** The token is kept as it was signed: the inviter's devices compare it with their own. */
 async function readLink(
   { userContext }: InviteContext,
@@ -197,6 +160,12 @@ async function isMember({ userContext, localDevice }: InviteContext, groupId: st
   return Boolean(await roleOf(userContext, groupId, localDevice));
 }
 
+function assertIsOffer({ direction, recipientUserId, type, mode }: Invite): void {
+  if (direction !== 'in' || recipientUserId || (type !== 'contact' && mode !== 'direct')) {
+    throw new Error('This invite is not one to accept or decline');
+  }
+}
+
 /** The row holds the box as it came, so the group's secret key is stored only sealed. */
 async function readHeldApproval(
   context: InviteContext,
@@ -209,32 +178,4 @@ async function readHeldApproval(
   const { message } = openInviteEnvelope(envelope, { userId, secretKey });
   if (message.kind !== 'group-approval') throw new Error('Invite holds no group approval');
   return message;
-}
-
-/** Another of the user's devices may have revoked the link without knowing of this request. */
-async function assertLinkStands(context: InviteContext, row: Invite): Promise<void> {
-  if (!row.parentInviteId) return;
-  const link = await context.rows.table.get(row.parentInviteId);
-  if (await isRevoked(context, link ?? row)) throw new Error(REVOKED);
-}
-
-/** By itself, or with all links that the user had made until then. */
-export async function isRevoked(
-  { userContext }: InviteContext,
-  { status, epoch }: Invite,
-): Promise<boolean> {
-  return status === 'revoked' || epoch < (await currentInviteEpoch(userContext));
-}
-
-function assertIsOffer({ direction, recipientUserId, type, mode }: Invite): void {
-  if (direction !== 'in' || recipientUserId || (type !== 'contact' && mode !== 'direct')) {
-    throw new Error('This invite is not one to accept or decline');
-  }
-}
-
-function asJoinRequest({ parentInviteId, groupId, role }: Invite) {
-  if (!parentInviteId || !groupId || role === undefined) {
-    throw new Error('This invite is not a join request');
-  }
-  return { groupId, role };
 }

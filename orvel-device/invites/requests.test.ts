@@ -15,7 +15,7 @@ import {
   signedMembership,
 } from '../../test/support/people';
 import { converge, membershipChange } from '../../test/support/synced-stores';
-import { issueGroupLink } from './issuing';
+import { issueGroupLink } from './links';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 

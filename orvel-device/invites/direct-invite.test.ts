@@ -13,7 +13,7 @@ import {
   openPerson,
   withSecretsOf,
 } from '../../test/support/people';
-import { inviteDirectly } from './issuing';
+import { inviteDirectly } from './direct-invite';
 
 const { Admin, None, Reader, Writer } = GroupMemberRole;
 
