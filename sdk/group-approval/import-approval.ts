@@ -1,41 +1,20 @@
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { openBoxWithSecretKey } from '../crypto/boxes';
-import { derivePublicBoxKey } from '../crypto/keys';
-import { type Group, Groups } from '../data/groups/groups';
+import { Groups } from '../data/groups/groups';
 import {
   backUpGroupKey,
   saveGroupSecretKey,
   validateGroupSecretKey,
 } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
-import { isRecoveredKey } from '../data/key-resolutions';
-import {
-  dropGreeting,
-  dropStrangersProfile,
-  findUserOnRecord,
-  isMemberOf,
-  KEY_IS_RECOVERED,
-  keyMismatchText,
-} from '../data/users/on-record';
-import { hasAnchorsOf, isSelfSignedUser, keySucceeds } from '../data/users/signing';
-import { type User, Users } from '../data/users/users';
-import { learnPresentKey } from '../key-resolution/present-key';
-import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { fetchSuccessionTo } from '../key-resolution/succession';
+import { findUserOnRecord, isMemberOf } from '../data/users/on-record';
+import { keySucceeds } from '../data/users/signing';
+import type { User } from '../data/users/users';
 import { ASKED, UNASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';
 import { introduceUser, noteClaimedDevices } from './approval-seed';
-
-const NOT_OUR_KEY =
-  'You founded this group, and the invite names another key than yours for that, so it is false. If you have removed the group, restore it under Groups.';
-
-/** The founder of a removed group is not among the user's people any more. */
-const NOT_KEY_OF_REMOVED =
-  'You have removed this group, and the invite names another key of its founder than you know, so it may be false. If you trust it, restore the group under Groups, delete its founder under People, remove the group again, and accept the invite.';
-
-/** Whoever has recovered can say so in person, and nobody has to be deleted for it. */
-const OR_BY_FOUNDER = 'Or ask the founder for an invite.';
+import { assertFounderKey } from './founder-key';
 
 export interface ImportedGroupApproval {
   groupId: string;
@@ -79,8 +58,7 @@ export async function importGroupApproval(
   const share = { group, groupMembers: seed.groupMembers };
   await seedGroupContextFromShare(userContext, share, [membership]);
   for (const user of seed.users) {
-    // Our own profile we bring ourselves.
-    if (user.userId === userId) continue;
+    if (user.userId === userId) continue; // the user's devices bring that
     const groupContext = userContext.getDataContext(groupId);
     // Whoever sends the approval can add any profile to it.
     const isForGroupOnly =
@@ -91,61 +69,6 @@ export async function importGroupApproval(
   await noteClaimedDevices(userContext.getDataContext(groupId), seed.devices);
   await backUpGroupKey(userContext.getDataContext(groupId)); // with the founder's, which the row names
   return { groupId, approverUserId: approver.userId, approverDeviceId };
-}
-
-/** The first profile on record fixes a user's key, and anybody can shake hands under any user id. */
-async function assertFounderKey(
-  personal: DataContext,
-  { approver, group, seed }: GroupApproval,
-  personalCopy: Group | undefined,
-): Promise<void> {
-  const userId = group.founderUserId;
-  const isOwn = userId === personal.userContext.userId;
-  if (isOwn && group.founderKey) {
-    const me = await Users(personal).get(userId);
-    const hasKey = me && personalCopy && keySucceeds(me, personalCopy.founderKey ?? me.publicKey);
-    // Otherwise we have lost that key, and so know no profile with it.
-    if (hasKey && !keySucceeds(me, group.founderKey)) throw new Error(NOT_OUR_KEY);
-    return;
-  }
-  const founder = seed.users.find((user) => user.userId === userId);
-  if (!founder || !isSelfSignedUser(founder)) {
-    throw new Error("Group approval does not name the founder's key");
-  }
-  const publicKey = group.founderKey ?? founder.publicKey;
-  const publicBoxKey = derivePublicBoxKey(publicKey) ?? '';
-  const wasRemoved = personalCopy?.disabled;
-  await (wasRemoved ? dropGreeting : dropStrangersProfile)(personal, { userId, publicKey });
-  const listed = await findUserOnRecord(personal, userId, publicKey);
-  // A removed group vouches for nobody, but what it has left us of its founder counts. Under a false key, a
-  // former member could otherwise read all that was written there since.
-  const known = listed ?? (wasRemoved ? await Users(personal).get(userId) : undefined);
-  if (!known?.publicKey || isOwn) return;
-  // The approver may not have heard yet of a new key that we know.
-  if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
-  // It was the founder's when we met them, and the group rests on it.
-  if (hasAnchorsOf(known, { userId, publicKey })) return;
-  const recovered = { dataContext: personal, userId, presentedKey: known.publicKey };
-  if (await isRecoveredKey(recovered, publicKey)) return;
-  // Or they say so in person: with that key they founded the group, and have lost it since.
-  if (approver.userId === userId && keySucceeds(known, approver.publicKey)) return;
-  const presented = {
-    userId,
-    presentedKey: publicKey,
-    presentedBoxKey: publicBoxKey,
-    record: known,
-  };
-  const { accepted, state } = await evaluatePresentedKey({ dataContext: personal, ...presented });
-  if (accepted) return;
-  // It may lie between the one that we know and the present one, which tells what came before it.
-  await learnPresentKey(personal, userId);
-  const present = await findUserOnRecord(personal, userId);
-  if (present && keySucceeds(present, publicKey)) return;
-  // Or before the only one under which we have ever met them.
-  if (present && (await fetchSuccessionTo(present.publicKey, { ...present, publicKey }))) return;
-  if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
-  if (!listed) throw new Error(NOT_KEY_OF_REMOVED);
-  throw new Error(`${keyMismatchText("The group's founder has", listed)} ${OR_BY_FOUNDER}`);
 }
 
 /** A personal profile goes before any group's, so a false one would shut the true member out. */
