@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { inviteContextOf } from '../../test/support/invite-context';
 import {
@@ -14,6 +15,7 @@ import {
   withSecretsOf,
 } from '../../test/support/people';
 import { inviteDirectly } from './direct-invite';
+import { tidyInvites } from './upkeep';
 
 const { Admin, None, Reader, Writer } = GroupMemberRole;
 
@@ -49,4 +51,25 @@ test('whoever is shut out can be invited once they are removed, as the refusal s
   );
   await GroupMembers(group).delete(shutOut.groupMemberId);
   assert.equal((await invite()).status, 'pending');
+});
+
+test('an invite that runs out takes no role from whom it may have let in, and can be sent again with another', async () => {
+  const [ann, eve] = [await openPerson('Ann'), newIdentity('Eve')];
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann);
+  await Users(ann.personal).save({ ...eve.user });
+  await setUserTrustLevel(eve.userId, TrustLevel.Known, ann.personal);
+  const invite = (role: GroupMemberRole) =>
+    inviteDirectly(context, { groupId: group.dataContextId, userId: eve.userId, role });
+  const roleOfEve = () => GroupMembers(group).roleOf(eve.userId);
+
+  const first = await invite(Admin);
+  assert.equal((await invite(Admin)).inviteId, first.inviteId);
+  await context.rows.change(first, { expiresAt: new Date() }, ASKED);
+  await tidyInvites(context.rows);
+  assert.equal((await context.rows.get(first.inviteId))?.status, 'expired');
+  assert.equal(await roleOfEve(), Admin);
+  const next = await invite(Reader);
+  assert.deepEqual([next.status, await roleOfEve()], ['pending', Reader]);
+  assert.equal((await context.rows.get(first.inviteId))?.status, 'revoked');
 });

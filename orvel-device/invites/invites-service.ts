@@ -101,7 +101,7 @@ export class InvitesService {
     this.#inBackground(this.#outbox.sendTo(device.userId));
   }
 
-  /** Answers whether the message is dealt with. Otherwise this device may judge it later, or another of the user's can. */
+  /** Answers whether the message is dealt with. If not, this device may judge it later, or another of the user's. */
   async #receive(envelope: unknown): Promise<boolean> {
     if (this.#isDisposed) return false;
     const received = await openMessage(this.context, envelope).catch(logRefusal);

@@ -72,10 +72,7 @@ export interface Admission extends Pick<GroupApprovalRequest, 'isByOpenLink'> {
 const SHUT_OUT =
   'This person is shut out of the group. Give them a role in the list of its members, or remove them there and invite them again.';
 
-/**
- * Writes the joiner's membership, and answers the approval. It neither unblocks nor lowers anybody. Whatever speaks against
- * it is to be read after `confirmJoiner`, which waits for somebody else's answer.
- */
+/** Makes the joiner a member, and answers the letter that tells them. Nobody is unblocked or lowered by that. */
 export async function admit(
   context: InviteContext,
   { groupId, role, joiner, ...invite }: Admission,

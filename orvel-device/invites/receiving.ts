@@ -109,7 +109,7 @@ async function takeAcceptance(
   return HANDLED;
 }
 
-/** Whether the invited are out of the group again. A device that has yet to hear of the invite's role takes nobody for that. */
+/** Whether somebody has removed the invited since. Where no role is found, this device may have yet to hear of it. */
 async function wasRemovedSince(
   userContext: UserContext,
   { counterpart, createdAt, groupId = '' }: Invite,

@@ -11,9 +11,9 @@ import { type InviteContext, partiesOf } from './invite-context';
 import { admit } from './membership';
 
 /**
- * Sends the direct invites again that have gone out of date. Whoever has heard of the user's present key takes nothing that
- * an earlier one has signed. And while the user's devices are off, whoever accepts has the group from those whom the
- * invite names.
+ * Sends the direct invites again that have gone out of date. Whoever has heard of the user's present key takes nothing
+ * that an earlier one has signed. And while the user's devices are off, whoever accepts has the group from those whom
+ * the invite names.
  */
 export async function renewInvites(context: InviteContext): Promise<void> {
   const { rows } = context;

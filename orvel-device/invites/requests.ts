@@ -1,6 +1,7 @@
 // Somebody uses a link of the user's.
 
 import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
 import { authorityOf, readmitsFounder } from '../../sdk/data/authority/authority';
 import { GroupMembers, membershipOf, otherKeyQuestion } from '../../sdk/data/groups/members';
 import { ENDED_MEMBERSHIPS, hasLeft, isRemoval } from '../../sdk/data/groups/membership';
@@ -46,13 +47,10 @@ export async function takeRequest(
   const isLinksOwn = link.counterpart?.publicKey === sender.publicKey;
   const earlier = isLinksOwn ? link : await rows.findRequest(nonce, sender);
   if (earlier?.status === 'pending') return approveIfOpen(context, earlier, link);
-  const isOutSince =
-    earlier?.status === 'accepted' &&
-    !!earlier.groupId &&
-    !(await roleOf(userContext, earlier.groupId, sender));
-  if (earlier?.payload && !isOutSince) return { reply: earlier.payload }; // it may have been lost
+  const isAnswered = earlier && !(await isOutSince(userContext, earlier, sender));
+  if (isAnswered && earlier.payload) return { reply: earlier.payload }; // it may have been lost
   const refusal = await whyRefused(context, link, sender);
-  if (refusal || (earlier && !isOutSince)) {
+  if (refusal || isAnswered) {
     const { payload } = await declineOf(context, { counterpart: sender, nonce }, refusal);
     return { reply: payload };
   }
@@ -66,17 +64,27 @@ export async function takeRequest(
     return HANDLED;
   }
   const { inviteId: parentInviteId, type, mode, epoch, expiresAt } = link;
+  if (earlier) {
+    return approveIfOpen(context, await rows.reopen(earlier, { mode }, UNASKED), link);
+  }
   const createdAt = { $gt: new Date(Date.now() - DAY_MS) };
   const count = await rows.table.count({ parentInviteId, createdAt });
   if (count >= MAX_REQUESTS_A_DAY) return DEFERRED;
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
-  const request = earlier
-    ? await rows.reopen(earlier, { mode }, UNASKED)
-    : await rows.add(
-        { inviteId: inviteIdOf.request(nonce, sender), direction: 'in', ...from, ...terms },
-        token.uses === 1 ? link : undefined,
-      );
+  const request = await rows.add(
+    { inviteId: inviteIdOf.request(nonce, sender), direction: 'in', ...from, ...terms },
+    token.uses === 1 ? link : undefined,
+  );
   return approveIfOpen(context, request, link);
+}
+
+/** Whether they were let in by their request, and have left or were removed. */
+async function isOutSince(
+  userContext: UserContext,
+  { groupId, status }: Invite,
+  sender: InviteIdentity,
+): Promise<boolean> {
+  return status === 'accepted' && !!groupId && !(await roleOf(userContext, groupId, sender));
 }
 
 async function whyRefused(
@@ -113,7 +121,7 @@ async function approveIfOpen(
   return HANDLED;
 }
 
-/** An open link decides on nobody, and whoever was removed has it still. What this device has yet to hear of is not waited for. */
+/** Fails for whom an Admin may not want back. An open link decides on nobody, and whoever was removed has it still. */
 async function assertIsOpenTo(
   { userContext }: InviteContext,
   { counterpart, groupId = '', role = GroupMemberRole.None }: Invite,

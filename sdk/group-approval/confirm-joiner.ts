@@ -95,7 +95,7 @@ async function assertKeyIsTheirs(
   const own = await Users(personal).get(userId);
   const claim = { dataContext: personal, userId };
   const hasRecovered = own && (await isRecoveredKey({ ...claim, presentedKey: own.publicKey }));
-  // A stranger who greeted this device first under the member's id would pass for them, and without a row of the user's own
+  // Whoever greeted this device first under the member's id would pass for them, and without a row of the user's own
   // there would be none on which a recovered key can be accepted.
   if (member && !hasRecovered) await noteFellowMember(personal, member);
   const other = member ? undefined : await findUserOnRecord(personal, userId, publicKey);
