@@ -1,6 +1,5 @@
-import type { Field } from '../../orm/types';
 import { appUpdatesContractId } from '../../system/ids';
-import { declareSystemContract, field, optional, readOnly, tool } from './declare';
+import { declareSystemContract, readOnly, tool } from './declare';
 
 export const APP_UPDATES_CONTRACT_VERSION = 1;
 
@@ -49,20 +48,35 @@ export interface AppRestartResult {
   status: AppUpdateStatus;
 }
 
+const status = {
+  'supported: boolean': 'Whether this host can update itself.',
+  'canRestart: boolean': 'Whether this host can restart itself on request.',
+  'platform: string': "The host's operating system.",
+  'currentVersion: string': 'The version of the running application.',
+  'latestVersion?: string': 'The newest version that the update feed reported.',
+  'downloadedVersion?: string': 'The version that is ready to install.',
+  'state: string': 'The update lifecycle state.',
+  'downloadPercent?: number': 'Download progress, from 0 to 100.',
+  'error?: string': 'The message of the last update failure.',
+  'lastCheckedAt?: number': 'When the last check ended, in ms since the epoch.',
+  'installOnRestart: boolean': 'Install updates when the application restarts.',
+  'installOnQuitArmed: boolean': 'A downloaded update will install on quit.',
+  'remoteRestartAllowed: boolean': 'Trusted devices may update and restart this one.',
+  'installNeedsElevation?: boolean': 'Installing asks for a password.',
+};
+
 export const getAppUpdatesContractDefinition = declareSystemContract(
   appUpdatesContractId,
   APP_UPDATES_CONTRACT_VERSION,
   () => {
-    const status = statusFields();
-    const restart = [
-      field('action', 'string', '"installing", "downloading", "checking" or "restarting".'),
-      field('status', 'object', 'The update status when the work started.'),
-    ];
-    const device = field(
-      'deviceId',
-      'id',
-      "Another of this user's devices, or one whose owner trusts this user as Self.",
-    );
+    const restart = {
+      'action: string': '"installing", "downloading", "checking" or "restarting".',
+      'status: object': 'The update status when the work started.',
+    };
+    const device = {
+      'deviceId: id':
+        "Another of this user's devices, or one whose owner trusts this user as Self.",
+    };
     return {
       name: 'System App Updates',
       description:
@@ -82,34 +96,15 @@ export const getAppUpdatesContractDefinition = declareSystemContract(
         tool(
           'getDeviceUpdateStatus',
           "Read another device's application version and update status.",
-          { inputs: [device], outputs: status },
+          { inputs: device, outputs: status },
         ),
         tool(
           'installUpdateAndRestartOnDevice',
           'Ask another device to install its available update and relaunch, or to restart when it has nothing to install.',
-          { inputs: [device], outputs: restart },
+          { inputs: device, outputs: restart },
         ),
       ],
       observables: [readOnly('status', 'object', 'The live update status.')],
     };
   },
 );
-
-function statusFields(): Field[] {
-  return [
-    field('supported', 'boolean', 'Whether this host can update itself.'),
-    field('canRestart', 'boolean', 'Whether this host can restart itself on request.'),
-    field('platform', 'string', "The host's operating system."),
-    field('currentVersion', 'string', 'The version of the running application.'),
-    optional('latestVersion', 'string', 'The newest version that the update feed reported.'),
-    optional('downloadedVersion', 'string', 'The version that is ready to install.'),
-    field('state', 'string', 'The update lifecycle state.'),
-    optional('downloadPercent', 'number', 'Download progress, from 0 to 100.'),
-    optional('error', 'string', 'The message of the last update failure.'),
-    optional('lastCheckedAt', 'number', 'When the last check ended, in ms since the epoch.'),
-    field('installOnRestart', 'boolean', 'Install updates when the application restarts.'),
-    field('installOnQuitArmed', 'boolean', 'A downloaded update will install on quit.'),
-    field('remoteRestartAllowed', 'boolean', 'Trusted devices may update and restart this one.'),
-    optional('installNeedsElevation', 'boolean', 'Installing asks for a password.'),
-  ];
-}

@@ -1,6 +1,6 @@
 import { contractCatalogContractId, orvelSystemPackageId } from '../../system/ids';
 import type { AuthorityPropagation, ContractDefinition, ContractVersion } from '../types';
-import { declareSystemContract, field, list, optionalList, tool } from './declare';
+import { declareSystemContract, tool } from './declare';
 
 export const CONTRACT_CATALOG_VERSION = 1;
 export const contractCatalogProviderPackageId = orvelSystemPackageId;
@@ -31,17 +31,9 @@ export const getContractCatalogDefinition = declareSystemContract(
   contractCatalogContractId,
   CONTRACT_CATALOG_VERSION,
   () => {
-    const version = field('version', 'number', 'The contract version.');
-    const tools = optionalList(
-      'tools',
-      'object',
-      "Each tool's name, accessLevel and authorityPropagation.",
-    );
-    const tables = optionalList(
-      'tables',
-      'object',
-      "Each table's name, versionNumber and localOnly.",
-    );
+    const version = { 'version: number': 'The contract version.' };
+    const tools = { 'tools?: object[]': "Each tool's name, accessLevel and authorityPropagation." };
+    const tables = { 'tables?: object[]': "Each table's name, versionNumber and localOnly." };
     return {
       name: 'System Contract Catalog',
       description:
@@ -51,26 +43,23 @@ export const getContractCatalogDefinition = declareSystemContract(
           'listContractProviders',
           'List every package registered for a contract version, inactive ones included.',
           {
-            inputs: [field('contractId', 'id', 'The contract to look up.'), version],
-            outputs: [
-              list(
-                'providers',
-                'object',
+            inputs: { 'contractId: id': 'The contract to look up.', ...version },
+            outputs: {
+              'providers: object[]':
                 'In registration order, each with packageId, name, active and the contracts it exposes through this one.',
-              ),
-            ],
+            },
           },
         ),
         tool(
           'getContractDefinition',
           'Read a registered contract version, with the access level of each tool on its active provider. Save the result and pass it to "orvel-package contract add <file>" to generate a declaration of the contract.',
           {
-            inputs: [field('contractId', 'id', 'The contract to read.'), version],
-            outputs: [
-              field('definition', 'object', 'The registered definition, as Orvel IR.'),
-              tools,
-              tables,
-            ],
+            inputs: { 'contractId: id': 'The contract to read.', ...version },
+            outputs: {
+              'definition: object': 'The registered definition, as Orvel IR.',
+              ...tools,
+              ...tables,
+            },
           },
         ),
       ],

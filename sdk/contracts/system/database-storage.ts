@@ -1,6 +1,6 @@
 import { storageContractId } from '../../system/ids';
 import type { ContractTool } from '../types';
-import { declareSystemContract, field, freshCopies, optional, tool } from './declare';
+import { declareSystemContract, freshCopies, tool } from './declare';
 
 export const STORAGE_CONTRACT_VERSION = 1;
 
@@ -50,35 +50,29 @@ function tools(): ContractTool[] {
       'getStorage',
       "List this device's database files (personal, groups, removed groups, orphans) with their sizes and free space.",
       {
-        outputs: [field('databases', 'any', 'Each database file.')],
+        outputs: { 'databases: any': 'Each database file.' },
       },
     ),
     tool(
       'vacuum',
       "Run VACUUM on this device's open databases, or the ones named, to return their free space.",
       {
-        inputs: [
-          optional(
-            'dataContextIds',
-            'any',
-            'The ids of the databases; every open one when absent.',
-          ),
-        ],
-        outputs: [field('databases', 'any', "Each database's size before and after.")],
+        inputs: { 'dataContextIds?: any': 'The ids of the databases; every open one when absent.' },
+        outputs: { 'databases: any': "Each database's size before and after." },
       },
     ),
     tool(
       'purgeRemovedGroups',
       "Delete this device's files of removed groups (or the ones named) and of orphans. Permanent: a restored group can then only sync again from another member.",
       {
-        inputs: [
-          optional('groupIds', 'any', 'The ids of the removed groups or orphans to delete.'),
-          optional('orphans', 'boolean', "Also delete every orphan's files."),
-        ],
-        outputs: [
-          field('deleted', 'any', 'The databases deleted.'),
-          field('refused', 'any', 'The databases not deleted, and why.'),
-        ],
+        inputs: {
+          'groupIds?: any': 'The ids of the removed groups or orphans to delete.',
+          'orphans?: boolean': "Also delete every orphan's files.",
+        },
+        outputs: {
+          'deleted: any': 'The databases deleted.',
+          'refused: any': 'The databases not deleted, and why.',
+        },
       },
     ),
   ];

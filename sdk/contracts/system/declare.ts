@@ -35,20 +35,26 @@ export function freshCopies(getDefinition: () => ContractDefinition): () => Cont
   return () => structuredClone(getDefinition());
 }
 
-export function field(name: string, type: FieldType, description: string): Field {
-  return { name, type, description };
-}
+/**
+ * Fields by what reads like a signature, each with its description:
+ *
+ *     { 'groupId: id': 'The group.', 'limit?: number': 'The page size.', 'tags: string[]': 'Its tags.' }
+ */
+export type Fields = Readonly<
+  Record<`${string}: ${FieldType | `${FieldType}[]`}`, string | Partial<Field>>
+>;
 
-export function optional(name: string, type: FieldType, description: string): Field {
-  return { ...field(name, type, description), optional: true };
-}
-
-export function list(name: string, type: FieldType, description: string): Field {
-  return { ...field(name, type, description), isArray: true };
-}
-
-export function optionalList(name: string, type: FieldType, description: string): Field {
-  return { ...list(name, type, description), optional: true };
+export function fieldsOf(declared: Fields): Field[] {
+  return Object.entries(declared).map(([signature, details]) => {
+    const [name = '', type = ''] = signature.split(/\??: /);
+    return {
+      name,
+      type: type.replace('[]', '') as FieldType,
+      ...(typeof details === 'string' ? { description: details } : details),
+      ...(signature.includes('?: ') && { optional: true }),
+      ...(type.endsWith('[]') && { isArray: true }),
+    };
+  });
 }
 
 export function readOnly(
@@ -62,7 +68,7 @@ export function readOnly(
 export function tool(
   name: string,
   usageDescription: string,
-  { inputs = [], outputs = [] }: { inputs?: Field[]; outputs?: Field[] } = {},
+  { inputs = {}, outputs = {} }: { inputs?: Fields; outputs?: Fields } = {},
 ): ContractTool {
-  return { name, usageDescription, inputFields: inputs, outputFields: outputs };
+  return { name, usageDescription, inputFields: fieldsOf(inputs), outputFields: fieldsOf(outputs) };
 }

@@ -1,5 +1,5 @@
 import { desktopToolsContractId } from '../../system/ids';
-import { declareSystemContract, field, freshCopies, optional, tool } from './declare';
+import { declareSystemContract, freshCopies, tool } from './declare';
 
 export const DESKTOP_TOOLS_CONTRACT_VERSION = 1;
 
@@ -38,13 +38,10 @@ export const getDesktopToolsContractDefinition = freshCopies(
         'open-directory-in-os',
         "Open a path to a directory of file in the OS's file UI (Explorer on Windows and Finder on Mac OS).  Pass in the path to the directory to show, if no path is passed in the root directory is shown",
         {
-          inputs: [
-            optional(
-              'dirPath',
-              'string',
+          inputs: {
+            'dirPath?: string':
               'Path to the directory to show. Omitting the path will open the root directory.',
-            ),
-          ],
+          },
         },
       ),
       tool(
@@ -55,17 +52,14 @@ export const getDesktopToolsContractDefinition = freshCopies(
         'describe-directory-contents',
         'Gets all files and subdirectories in a directory and returns a string representation of them',
         {
-          inputs: [
-            field('dirPath', 'string', 'Path to the directory to describe.'),
-            {
-              ...optional(
-                'recurseDepth',
-                'number',
+          inputs: {
+            'dirPath: string': 'Path to the directory to describe.',
+            'recurseDepth?: number': {
+              description:
                 'The depth to recurse into subdirectories. 0 means no recursion. Default is 0.',
-              ),
               defaultValue: 0,
             },
-          ],
+          },
         },
       ),
       tool(
@@ -76,14 +70,14 @@ export const getDesktopToolsContractDefinition = freshCopies(
         'publish-package',
         "Build a signed package tarball and its pointer record, to upload by hand. Needs the package signing key in the user's personal store.",
         {
-          inputs: [
-            optional('packageId', 'string', 'The package id. Either this or name is required.'),
-            optional('name', 'string', 'The exact package name.'),
-            optional('localPath', 'string', "Overrides the package's source folder."),
-            optional('versionTag', 'string', 'The release channel; "stable" by default.'),
-            optional('version', 'string', "Overrides the version of the package's package.json."),
-            optional('outputDir', 'string', 'The artifact folder; "dist/publish" by default.'),
-          ],
+          inputs: {
+            'packageId?: string': 'The package id. Either this or name is required.',
+            'name?: string': 'The exact package name.',
+            'localPath?: string': "Overrides the package's source folder.",
+            'versionTag?: string': 'The release channel; "stable" by default.',
+            'version?: string': "Overrides the version of the package's package.json.",
+            'outputDir?: string': 'The artifact folder; "dist/publish" by default.',
+          },
         },
       ),
     ],

@@ -7,7 +7,7 @@ import {
 } from '../../define/whole-file';
 import { filesContractId } from '../../system/ids';
 import type { ContractTool } from '../types';
-import { declareSystemContract, field, freshCopies, optional, tool } from './declare';
+import { declareSystemContract, freshCopies, tool } from './declare';
 
 export * from '../../define/whole-file';
 
@@ -33,49 +33,45 @@ export const getFilesContractDefinition = freshCopies(
 );
 
 function tools(): ContractTool[] {
-  const name = field('name', 'string', "The file's name, such as avatar.jpg.");
-  const mimeType = optional('mimeType', 'string', 'Its MIME type, such as image/jpeg.');
-  const fileId = field('fileId', 'id', 'The id to read the file with.');
-  const fileSize = field('fileSize', 'number', 'The size of the whole file, in bytes.');
-  const fileHash = field('fileHash', 'string', "The hash of the file's chunk hashes.");
-  const summary = [fileId, name, fileSize, fileHash, mimeType];
-  const sessionId = field('sessionId', 'id', 'The write session.');
+  const name = { 'name: string': "The file's name, such as avatar.jpg." };
+  const mimeType = { 'mimeType?: string': 'Its MIME type, such as image/jpeg.' };
+  const fileId = { 'fileId: id': 'The id to read the file with.' };
+  const fileSize = { 'fileSize: number': 'The size of the whole file, in bytes.' };
+  const fileHash = { 'fileHash: string': "The hash of the file's chunk hashes." };
+  const summary = { ...fileId, ...name, ...fileSize, ...fileHash, ...mimeType };
+  const sessionId = { 'sessionId: id': 'The write session.' };
   return [
     tool('save', `Save a file of up to ${CALL_LIMIT} in this context and return its id.`, {
-      inputs: [name, mimeType, field('bytes', 'blob', `The whole file, at most ${CALL_LIMIT}.`)],
+      inputs: { ...name, ...mimeType, 'bytes: blob': `The whole file, at most ${CALL_LIMIT}.` },
       outputs: summary,
     }),
     tool('read', `Read up to ${CALL_LIMIT} of a file in this context from an offset.`, {
-      inputs: [
-        fileId,
-        optional('offset', 'number', 'The first byte to return; 0 by default.'),
-        optional(
-          'length',
-          'number',
-          `The most bytes to return; by default the rest, up to ${CALL_LIMIT}.`,
-        ),
-      ],
-      outputs: [field('bytes', 'blob', 'The bytes read.'), fileSize, name, mimeType],
+      inputs: {
+        ...fileId,
+        'offset?: number': 'The first byte to return; 0 by default.',
+        'length?: number': `The most bytes to return; by default the rest, up to ${CALL_LIMIT}.`,
+      },
+      outputs: { 'bytes: blob': 'The bytes read.', ...fileSize, ...name, ...mimeType },
     }),
     tool(
       'startSave',
       `Start saving a file of more than ${CALL_LIMIT} and up to ${FILE_LIMIT} in pieces.`,
       {
-        inputs: [name, mimeType],
-        outputs: [sessionId],
+        inputs: { ...name, ...mimeType },
+        outputs: sessionId,
       },
     ),
     tool('appendSave', 'Add the next piece to a file that is being saved.', {
-      inputs: [sessionId, field('bytes', 'blob', `The next bytes, at most ${CALL_LIMIT}.`)],
-      outputs: [field('bytesWritten', 'number', 'The bytes saved so far.')],
+      inputs: { ...sessionId, 'bytes: blob': `The next bytes, at most ${CALL_LIMIT}.` },
+      outputs: { 'bytesWritten: number': 'The bytes saved so far.' },
     }),
     tool('finishSave', 'Finish saving a file and return its id.', {
-      inputs: [sessionId],
+      inputs: sessionId,
       outputs: summary,
     }),
     tool('cancelSave', 'Stop saving a file; nothing is saved.', {
-      inputs: [sessionId],
-      outputs: [field('cancelled', 'boolean', 'False when the session had already ended.')],
+      inputs: sessionId,
+      outputs: { 'cancelled: boolean': 'False when the session had already ended.' },
     }),
   ];
 }

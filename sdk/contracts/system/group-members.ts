@@ -1,6 +1,6 @@
 import { groupMembersContractId } from '../../system/ids';
 import type { ContractTool } from '../types';
-import { declareSystemContract, freshCopies, tool } from './declare';
+import { declareSystemContract, fieldsOf, freshCopies, tool } from './declare';
 
 export const GROUP_MEMBERS_CONTRACT_VERSION = 1;
 
@@ -33,21 +33,18 @@ function getMembersTool(): ContractTool {
     'getMembers',
     "The current members of the caller's data context, the founder and Readers included.",
     {
-      outputs: [
-        { name: 'dataContextId', type: 'id' },
-        { name: 'personal', type: 'boolean' },
-        {
-          name: 'members',
-          type: 'object',
-          isArray: true,
-          fields: [
-            { name: 'userId', type: 'id' },
-            { name: 'name', type: 'string', optional: true },
-            { name: 'role', type: 'string' },
-            { name: 'accessLevel', type: 'number' },
-          ],
+      outputs: {
+        'dataContextId: id': {},
+        'personal: boolean': {},
+        'members: object[]': {
+          fields: fieldsOf({
+            'userId: id': {},
+            'name?: string': {},
+            'role: string': {},
+            'accessLevel: number': {},
+          }),
         },
-      ],
+      },
     },
   );
 }

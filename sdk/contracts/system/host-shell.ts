@@ -1,6 +1,6 @@
 import { hostShellContractId } from '../../system/ids';
 import type { ContractTool } from '../types';
-import { declareSystemContract, field, list, optional, tool } from './declare';
+import { declareSystemContract, tool } from './declare';
 
 export const HOST_SHELL_CONTRACT_VERSION = 1;
 /** Any other scheme could start a program of the caller's choosing. */
@@ -35,69 +35,69 @@ export function classifyHostOpenTarget(target: unknown): HostOpenTarget {
 
 function capabilitiesTool(): ContractTool {
   return tool('getCapabilities', 'Which Host Shell tools this host supports.', {
-    outputs: [field('capabilities', 'object', 'The supported tool groups.')],
+    outputs: { 'capabilities: object': 'The supported tool groups.' },
   });
 }
 
 function windowTools(): ContractTool[] {
-  const selector = field('selector', 'string', 'A CSS selector, as inspectUI lists it.');
-  const outputs = [
-    field('success', 'boolean', 'Whether the action was performed.'),
-    optional('error', 'string', 'Why it was not.'),
-  ];
+  const selector = { 'selector: string': 'A CSS selector, as inspectUI lists it.' };
+  const outputs = {
+    'success: boolean': 'Whether the action was performed.',
+    'error?: string': 'Why it was not.',
+  };
   return [
     tool(
       'inspectUI',
       "The window's URL, route, visible text and interactive elements with their selectors.",
       {
-        inputs: [optional('includeRects', 'boolean', 'Include element positions and sizes.')],
-        outputs: [
-          field('url', 'string', 'The page URL.'),
-          field('title', 'string', 'The document title.'),
-          optional('route', 'string', 'The in-app route.'),
-          field('text', 'string', 'The visible text.'),
-          list('elements', 'object', 'The interactive elements.'),
-        ],
+        inputs: { 'includeRects?: boolean': 'Include element positions and sizes.' },
+        outputs: {
+          'url: string': 'The page URL.',
+          'title: string': 'The document title.',
+          'route?: string': 'The in-app route.',
+          'text: string': 'The visible text.',
+          'elements: object[]': 'The interactive elements.',
+        },
       },
     ),
     tool('clickUI', 'Click the element that matches the selector.', {
-      inputs: [selector],
+      inputs: selector,
       outputs,
     }),
     tool('setUIText', 'Type text into the input that matches the selector.', {
-      inputs: [
-        selector,
-        field('text', 'string', 'The text to type.'),
-        optional('clear', 'boolean', 'Clear the input first.'),
-        optional('pressEnter', 'boolean', 'Press Enter afterwards.'),
-      ],
+      inputs: {
+        ...selector,
+        'text: string': 'The text to type.',
+        'clear?: boolean': 'Clear the input first.',
+        'pressEnter?: boolean': 'Press Enter afterwards.',
+      },
       outputs,
     }),
     tool('scrollUI', 'Scroll an element, or the page, by a direction or by offsets.', {
-      inputs: [
-        optional('selector', 'string', 'The element; the page when absent.'),
-        optional('x', 'number', 'The horizontal offset in pixels.'),
-        optional('y', 'number', 'The vertical offset in pixels.'),
-        optional('direction', 'string', '"up", "down", "left" or "right".'),
-        optional('amount', 'number', 'Pixels to scroll in the direction; 300 by default.'),
-      ],
+      inputs: {
+        'selector?: string': 'The element; the page when absent.',
+        'x?: number': 'The horizontal offset in pixels.',
+        'y?: number': 'The vertical offset in pixels.',
+        'direction?: string': '"up", "down", "left" or "right".',
+        'amount?: number': 'Pixels to scroll in the direction; 300 by default.',
+      },
       outputs,
     }),
     tool('reloadUI', 'Reload the window.', {
-      inputs: [optional('ignoreCache', 'boolean', 'Bypass the HTTP cache.')],
-      outputs: [field('reloaded', 'boolean', 'Whether a reload started.')],
+      inputs: { 'ignoreCache?: boolean': 'Bypass the HTTP cache.' },
+      outputs: { 'reloaded: boolean': 'Whether a reload started.' },
     }),
     tool('screenshot', 'Capture the window as a PNG or JPEG image.', {
-      inputs: [
-        optional('format', 'string', '"png" (the default) or "jpeg".'),
-        optional('maxWidth', 'number', 'Scale down to at most this many pixels wide.'),
-      ],
-      outputs: [
-        field('mimeType', 'string', '"image/png" or "image/jpeg".'),
-        field('width', 'number', 'In pixels.'),
-        field('height', 'number', 'In pixels.'),
-        field('data', 'string', 'The image in base64.'),
-      ],
+      inputs: {
+        'format?: string': '"png" (the default) or "jpeg".',
+        'maxWidth?: number': 'Scale down to at most this many pixels wide.',
+      },
+      outputs: {
+        'mimeType: string': '"image/png" or "image/jpeg".',
+        'width: number': 'In pixels.',
+        'height: number': 'In pixels.',
+        'data: string': 'The image in base64.',
+      },
     }),
   ];
 }
@@ -105,39 +105,39 @@ function windowTools(): ContractTool[] {
 function systemTools(): ContractTool[] {
   return [
     tool('quitApp', 'Quit the application.', {
-      outputs: [field('quitting', 'boolean', 'Whether the application is quitting.')],
+      outputs: { 'quitting: boolean': 'Whether the application is quitting.' },
     }),
     tool('restartApp', 'Restart the application.', {
-      outputs: [field('restarting', 'boolean', 'Whether the application is restarting.')],
+      outputs: { 'restarting: boolean': 'Whether the application is restarting.' },
     }),
     tool(
       'open',
       'Open an http, https or mailto link in the browser, or a local file or folder with the operating system.',
       {
-        inputs: [field('target', 'string', 'A link or a local path; "~" is allowed.')],
-        outputs: [field('opened', 'string', '"browser" or "path".')],
+        inputs: { 'target: string': 'A link or a local path; "~" is allowed.' },
+        outputs: { 'opened: string': '"browser" or "path".' },
       },
     ),
     tool(
       'openInEditor',
       'Open a folder in a code editor, or with the operating system when no editor is found.',
       {
-        inputs: [field('path', 'string', 'A folder or a file; "~" is allowed.')],
-        outputs: [field('editor', 'string', 'What opened it.')],
+        inputs: { 'path: string': 'A folder or a file; "~" is allowed.' },
+        outputs: { 'editor: string': 'What opened it.' },
       },
     ),
     tool(
       'copyVariableToClipboard',
       "Copy a persistent variable's value to the system clipboard. A secret value is cleared again shortly afterwards.",
       {
-        inputs: [
-          field('persistentVarId', 'id', 'The variable.'),
-          optional('groupId', 'id', 'The group that holds it; the personal store when absent.'),
-        ],
-        outputs: [
-          field('copied', 'boolean', 'Whether the value was copied.'),
-          optional('clearsAfterMs', 'number', 'When a secret value is cleared again.'),
-        ],
+        inputs: {
+          'persistentVarId: id': 'The variable.',
+          'groupId?: id': 'The group that holds it; the personal store when absent.',
+        },
+        outputs: {
+          'copied: boolean': 'Whether the value was copied.',
+          'clearsAfterMs?: number': 'When a secret value is cleared again.',
+        },
       },
     ),
   ];

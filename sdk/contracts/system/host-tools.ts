@@ -1,6 +1,6 @@
 import type { Field } from '../../orm/types';
 import { hostToolsContractId } from '../../system/ids';
-import { declareSystemContract, field, freshCopies, optional, tool } from './declare';
+import { declareSystemContract, freshCopies, tool } from './declare';
 import {
   type BoundedQueryResult,
   getDeviceOperationsContractDefinition,
@@ -23,8 +23,8 @@ export interface HostToolsContract {
 
 export const getHostToolsContractDefinition = freshCopies(
   declareSystemContract(hostToolsContractId, HOST_TOOLS_CONTRACT_VERSION, () => {
-    const ownGroup = field('groupId', 'id', "One of the current user's groups.");
-    const name = field('name', 'string', 'Its name.');
+    const ownGroup = { 'groupId: id': "One of the current user's groups." };
+    const name = { 'name: string': 'Its name.' };
     return {
       name: 'System Host Tools',
       description: 'Local group creation and removal, and bounded database queries.',
@@ -33,32 +33,32 @@ export const getHostToolsContractDefinition = freshCopies(
           'create-group',
           'Create a group owned by the current user. Invite others afterwards, through the invites contract or with "orvel groups invite".',
           {
-            inputs: [
-              field('name', 'string', 'The display name of the new group.'),
-              optional('description', 'string', 'What the group is for.'),
-              optional('iconClassName', 'string', 'An icon class, such as "bi-people-fill".'),
-            ],
-            outputs: [field('groupId', 'id', 'The new group.')],
+            inputs: {
+              'name: string': 'The display name of the new group.',
+              'description?: string': 'What the group is for.',
+              'iconClassName?: string': 'An icon class, such as "bi-people-fill".',
+            },
+            outputs: { 'groupId: id': 'The new group.' },
           },
         ),
         tool(
           'remove-group',
           "Remove a group from the current user's groups, on all of the user's devices. Other members keep the group, its data stays on each device, and restore-group brings it back.",
-          { inputs: [ownGroup], outputs: [field('groupId', 'id', 'The removed group.'), name] },
+          { inputs: ownGroup, outputs: { 'groupId: id': 'The removed group.', ...name } },
         ),
         tool(
           'restore-group',
           "Bring back a group removed with remove-group, on all of the current user's devices.",
-          { inputs: [ownGroup], outputs: [field('groupId', 'id', 'The restored group.'), name] },
+          { inputs: ownGroup, outputs: { 'groupId: id': 'The restored group.', ...name } },
         ),
-        tool(
-          'query-database',
-          `Run a bounded read-only SQL query against the current data context. Only one SELECT or approved PRAGMA is allowed: no writes, no common table expressions, no multiple statements. List the tables with "PRAGMA table_list" or "SELECT name FROM sqlite_master WHERE type='table'". Results are capped at 500 rows and 1 MB, and are not redacted.`,
-          {
-            inputs: [field('query', 'string', 'One SELECT or approved read-only PRAGMA.')],
-            outputs: queryOutputs(),
-          },
-        ),
+        {
+          ...tool(
+            'query-database',
+            `Run a bounded read-only SQL query against the current data context. Only one SELECT or approved PRAGMA is allowed: no writes, no common table expressions, no multiple statements. List the tables with "PRAGMA table_list" or "SELECT name FROM sqlite_master WHERE type='table'". Results are capped at 500 rows and 1 MB, and are not redacted.`,
+            { inputs: { 'query: string': 'One SELECT or approved read-only PRAGMA.' } },
+          ),
+          outputFields: queryOutputs(),
+        },
       ],
     };
   }),

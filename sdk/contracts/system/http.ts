@@ -1,6 +1,6 @@
 import { httpContractId, orvelSystemPackageId } from '../../system/ids';
 import type { ContractTool } from '../types';
-import { declareSystemContract, field, list, optional, optionalList, tool } from './declare';
+import { declareSystemContract, tool } from './declare';
 
 export const HTTP_CONTRACT_VERSION = 1;
 export const HTTP_DEFAULT_TIMEOUT_MS = 30_000;
@@ -61,52 +61,37 @@ function tools(): ContractTool[] {
       'request',
       'Perform one HTTPS request to a host that the calling package declared. A response outside 2xx is returned, not raised.',
       {
-        inputs: [
-          field('requestId', 'string', 'Chosen by the caller, and used to cancel.'),
-          field('method', 'string', '"GET", "POST", "PUT", "PATCH", "DELETE" or "HEAD".'),
-          field('url', 'string', "An absolute https URL whose host is on the package's allowlist."),
-          optional('headers', 'object', 'Request headers; credential headers are overwritten.'),
-          optional('body', 'string', 'A UTF-8 body.'),
-          optional('bodyBase64', 'string', 'A base64 body, used instead of body when set.'),
-          optionalList(
-            'multipart',
-            'object',
+        inputs: {
+          'requestId: string': 'Chosen by the caller, and used to cancel.',
+          'method: string': '"GET", "POST", "PUT", "PATCH", "DELETE" or "HEAD".',
+          'url: string': "An absolute https URL whose host is on the package's allowlist.",
+          'headers?: object': 'Request headers; credential headers are overwritten.',
+          'body?: string': 'A UTF-8 body.',
+          'bodyBase64?: string': 'A base64 body, used instead of body when set.',
+          'multipart?: object[]':
             'Parts with name and bodyBase64, and optionally filename and contentType; used instead of body when set.',
-          ),
-          optional(
-            'credentialRef',
-            'string',
-            "A credential ref from the package's network declaration.",
-          ),
-          optional('responseType', 'string', '"json" (the default), "text" or "base64".'),
-          optional(
-            'timeoutMs',
-            'number',
-            `The deadline in milliseconds: ${HTTP_DEFAULT_TIMEOUT_MS} by default, capped at ${HTTP_MAX_TIMEOUT_MS}.`,
-          ),
-        ],
-        outputs: [
-          field('status', 'number', 'The HTTP status code.'),
-          field('ok', 'boolean', 'True for a 2xx status.'),
-          field('contentType', 'string', "The response's content type, or empty."),
-          field('body', 'any', 'The decoded body.'),
-        ],
+          'credentialRef?: string': "A credential ref from the package's network declaration.",
+          'responseType?: string': '"json" (the default), "text" or "base64".',
+          'timeoutMs?: number': `The deadline in milliseconds: ${HTTP_DEFAULT_TIMEOUT_MS} by default, capped at ${HTTP_MAX_TIMEOUT_MS}.`,
+        },
+        outputs: {
+          'status: number': 'The HTTP status code.',
+          'ok: boolean': 'True for a 2xx status.',
+          'contentType: string': "The response's content type, or empty.",
+          'body: any': 'The decoded body.',
+        },
       },
     ),
     tool('cancel', 'Abort one request of this package that is still in flight.', {
-      inputs: [field('requestId', 'string', 'The id given to request.')],
-      outputs: [field('cancelled', 'boolean', 'True when a matching request was aborted.')],
+      inputs: { 'requestId: string': 'The id given to request.' },
+      outputs: { 'cancelled: boolean': 'True when a matching request was aborted.' },
     }),
     tool('describePolicy', 'The host allowlist and the credential refs that a package declared.', {
-      inputs: [field('packageId', 'id', 'The package whose network declaration to read.')],
-      outputs: [
-        list('allowedHosts', 'string', 'The hostnames it may request.'),
-        list(
-          'credentials',
-          'object',
-          'Credential refs, headers and logical secret names; never values.',
-        ),
-      ],
+      inputs: { 'packageId: id': 'The package whose network declaration to read.' },
+      outputs: {
+        'allowedHosts: string[]': 'The hostnames it may request.',
+        'credentials: object[]': 'Credential refs, headers and logical secret names; never values.',
+      },
     }),
   ];
 }

@@ -1,6 +1,6 @@
 import { localFoldersContractId, orvelSystemPackageId } from '../../system/ids';
 import type { ContractEvent, ContractTool } from '../types';
-import { declareSystemContract, field, list, optional, optionalList, tool } from './declare';
+import { declareSystemContract, fieldsOf, tool } from './declare';
 
 const KIB = 1024;
 const MIB = 1024 * KIB;
@@ -22,13 +22,13 @@ export const LOCAL_FOLDERS_HAVE_BATCH = 2000;
 export const LOCAL_FOLDERS_GETBLOCKS_MAX_BLOCKS = 32;
 export const LOCAL_FOLDERS_GETBLOCKS_MAX_BYTES = 64 * MIB;
 
-const grantId = field('grantId', 'id', 'The folder grant that the call works in.');
-const jobId = field('jobId', 'id', 'The job, as index or assemble returned it.');
-const filePath = field('relPath', 'string', 'A relative file path.');
-const blocks = list('blocks', 'object', 'The ordered blocks, each with hash and size.');
-const done = field('done', 'number', 'The units completed.');
-const total = field('total', 'number', 'The units discovered.');
-const failure = optional('error', 'string', 'The failure message.');
+const grantId = { 'grantId: id': 'The folder grant that the call works in.' };
+const jobId = { 'jobId: id': 'The job, as index or assemble returned it.' };
+const filePath = { 'relPath: string': 'A relative file path.' };
+const blocks = { 'blocks: object[]': 'The ordered blocks, each with hash and size.' };
+const done = { 'done: number': 'The units completed.' };
+const total = { 'total: number': 'The units discovered.' };
+const failure = { 'error?: string': 'The failure message.' };
 
 export const getLocalFoldersContractDefinition = declareSystemContract(
   localFoldersContractId,
@@ -43,89 +43,86 @@ export const getLocalFoldersContractDefinition = declareSystemContract(
 );
 
 function grantTools(): ContractTool[] {
-  const groupId = field('groupId', 'id', 'The group that the folder is associated with.');
-  const mode = field('mode', 'string', '"read" or "readwrite".');
-  const packageId = optional('packageId', 'id', 'The package that is allowed to use the grant.');
+  const groupId = { 'groupId: id': 'The group that the folder is associated with.' };
+  const mode = { 'mode: string': '"read" or "readwrite".' };
+  const packageId = { 'packageId?: id': 'The package that is allowed to use the grant.' };
   return [
     tool(
       'requestGrant',
       'Grant a local folder. On the desktop, leaving out absolutePath opens the folder picker. Isolated packages cannot create grants.',
       {
-        inputs: [
-          groupId,
-          mode,
-          packageId,
-          optional(
-            'absolutePath',
-            'string',
+        inputs: {
+          ...groupId,
+          ...mode,
+          ...packageId,
+          'absolutePath?: string':
             'An absolute directory path, for operator callers only; absent opens the folder picker.',
-          ),
-        ],
-        outputs: [
-          grantId,
-          groupId,
-          field('absolutePath', 'string', 'The granted root.'),
-          mode,
-          packageId,
-          field('createdAt', 'number', 'Milliseconds since the epoch.'),
-        ],
+        },
+        outputs: {
+          ...grantId,
+          ...groupId,
+          'absolutePath: string': 'The granted root.',
+          ...mode,
+          ...packageId,
+          'createdAt: number': 'Milliseconds since the epoch.',
+        },
       },
     ),
     tool(
       'listGrants',
       'List the active grants. An isolated caller sees only the grants scoped to its package.',
       {
-        outputs: [list('grants', 'object', 'The active grants on this device.')],
+        outputs: { 'grants: object[]': 'The active grants on this device.' },
       },
     ),
     tool(
       'revokeGrant',
       'Revoke a grant; access stops at once. An isolated caller can revoke only its own grants.',
       {
-        inputs: [grantId],
-        outputs: [field('revoked', 'boolean', 'Whether the grant is now revoked.')],
+        inputs: grantId,
+        outputs: { 'revoked: boolean': 'Whether the grant is now revoked.' },
       },
     ),
   ];
 }
 
 function readingTools(): ContractTool[] {
-  const relPath = field('relPath', 'string', 'A relative path.');
+  const relPath = { 'relPath: string': 'A relative path.' };
   return [
     tool(
       'list',
       `List the entries under a relative path inside a grant, leaving out "${LOCAL_FOLDERS_RESERVED_DIR}".`,
       {
-        inputs: [
-          grantId,
-          optional('relPath', 'string', 'A relative directory; empty lists the root.'),
-          optional('recursive', 'boolean', 'List the whole subtree.'),
-        ],
-        outputs: [list('entries', 'object', 'The directory entries, each as stat describes it.')],
+        inputs: {
+          ...grantId,
+          'relPath?: string': 'A relative directory; empty lists the root.',
+          'recursive?: boolean': 'List the whole subtree.',
+        },
+        outputs: { 'entries: object[]': 'The directory entries, each as stat describes it.' },
       },
     ),
     tool('stat', 'Describe one relative path inside a grant.', {
-      inputs: [grantId, relPath],
-      outputs: [
-        relPath,
-        field('name', 'string', 'The last path segment.'),
-        field('kind', 'string', '"file", "dir" or "symlink".'),
-        field('size', 'number', 'In bytes.'),
-        field('mtimeMs', 'number', 'The modification time, in milliseconds since the epoch.'),
-        field('inode', 'string', "The file's identity as text."),
-      ],
+      inputs: { ...grantId, ...relPath },
+      outputs: {
+        ...relPath,
+        'name: string': 'The last path segment.',
+        'kind: string': '"file", "dir" or "symlink".',
+        'size: number': 'In bytes.',
+        'mtimeMs: number': 'The modification time, in milliseconds since the epoch.',
+        'inode: string': "The file's identity as text.",
+      },
     }),
     tool('readRange', `Read at most ${LOCAL_FOLDERS_READ_RANGE_MAX} bytes at an offset.`, {
-      inputs: [
-        grantId,
-        filePath,
-        field('offset', 'number', 'The byte offset.'),
-        field('length', 'number', 'The requested length, capped by the host.'),
-      ],
-      outputs: [
-        field('dataBase64', 'string', 'The bytes in base64.'),
-        field('bytesRead', 'number', 'How many bytes were read.'),
-      ],
+      inputs: {
+        ...grantId,
+        ...filePath,
+        'offset: number': 'The byte offset.',
+        'length: number': 'The requested length, capped by the host.',
+      },
+      outputs: {
+        'dataBase64: string': 'The bytes in base64.',
+        'bytesRead: number': 'How many bytes were read.',
+      },
     }),
   ];
 }
@@ -136,63 +133,59 @@ function jobTools(): ContractTool[] {
       'index',
       'Start a host job that splits files into content-defined blocks and hashes them into the local block index. Needs a readwrite grant.',
       {
-        inputs: [
-          grantId,
-          optional(
-            'relPath',
-            'string',
-            'A relative file or directory; empty indexes the whole grant.',
-          ),
-        ],
-        outputs: [jobId],
+        inputs: {
+          ...grantId,
+          'relPath?: string': 'A relative file or directory; empty indexes the whole grant.',
+        },
+        outputs: jobId,
       },
     ),
     tool(
       'getFileBlocks',
       'The indexed blocks of one file. A read grant is enough; indexed is false when the file has not been indexed.',
       {
-        inputs: [grantId, filePath],
-        outputs: [
-          field('indexed', 'boolean', 'Whether an index row exists for the path.'),
-          optional('size', 'number', "The file's size at index time."),
-          optional('mtimeMs', 'number', 'Its modification time at index time.'),
-          blocks,
-        ],
+        inputs: { ...grantId, ...filePath },
+        outputs: {
+          'indexed: boolean': 'Whether an index row exists for the path.',
+          'size?: number': "The file's size at index time.",
+          'mtimeMs?: number': 'Its modification time at index time.',
+          ...blocks,
+        },
       },
     ),
     tool(
       'assemble',
       'Start a host job that writes a file from an ordered block list. Missing blocks are pulled from devices that opted in. Needs a readwrite grant.',
       {
-        inputs: [
-          grantId,
-          field('relPath', 'string', 'The relative file to create or replace.'),
-          blocks,
-          optional('mtimeMs', 'number', 'Applied to the finished file.'),
-          optional('mode', 'number', 'Unix permission bits, the low 9.'),
-          optionalList('sources', 'id', 'The devices that are allowed to serve blocks.'),
-        ],
-        outputs: [jobId],
+        inputs: {
+          ...grantId,
+          'relPath: string': 'The relative file to create or replace.',
+          ...blocks,
+          'mtimeMs?: number': 'Applied to the finished file.',
+          'mode?: number': 'Unix permission bits, the low 9.',
+          'sources?: id[]': 'The devices that are allowed to serve blocks.',
+        },
+        outputs: jobId,
       },
     ),
     tool('getJob', 'The status of an index or assemble job, also after it has finished.', {
-      inputs: [jobId],
-      outputs: [
-        jobId,
-        field('kind', 'string', '"index" or "assemble".'),
-        field('status', 'string', '"running", "done", "error" or "cancelled".'),
-        done,
-        total,
-        failure,
-        optional('result', 'object', 'The counts, when the status is "done".'),
-      ],
+      inputs: jobId,
+      outputs: {
+        ...jobId,
+        'kind: string': '"index" or "assemble".',
+        'status: string': '"running", "done", "error" or "cancelled".',
+        ...done,
+        ...total,
+        ...failure,
+        'result?: object': 'The counts, when the status is "done".',
+      },
     }),
     tool(
       'cancelJob',
       'Cancel a running index or assemble job. An assemble keeps its partial file.',
       {
-        inputs: [jobId],
-        outputs: [field('cancelled', 'boolean', 'Whether a running job was cancelled.')],
+        inputs: jobId,
+        outputs: { 'cancelled: boolean': 'Whether a running job was cancelled.' },
       },
     ),
   ];
@@ -204,31 +197,31 @@ function changingTools(): ContractTool[] {
       'move',
       'Move a path inside a readwrite grant, atomically where the operating system allows.',
       {
-        inputs: [
-          grantId,
-          field('from', 'string', 'The relative source path.'),
-          field('to', 'string', 'The relative destination path.'),
-        ],
-        outputs: [field('moved', 'boolean', 'Whether the move completed.')],
+        inputs: {
+          ...grantId,
+          'from: string': 'The relative source path.',
+          'to: string': 'The relative destination path.',
+        },
+        outputs: { 'moved: boolean': 'Whether the move completed.' },
       },
     ),
     tool(
       'trash',
       `Move a path to "${LOCAL_FOLDERS_RESERVED_DIR}/trash/<date>/" inside a readwrite grant.`,
       {
-        inputs: [grantId, field('relPath', 'string', 'A relative path.')],
-        outputs: [
-          field('trashed', 'boolean', 'Whether the path was moved to the trash.'),
-          field('trashPath', 'string', "The relative path inside the grant's trash."),
-        ],
+        inputs: { ...grantId, 'relPath: string': 'A relative path.' },
+        outputs: {
+          'trashed: boolean': 'Whether the path was moved to the trash.',
+          'trashPath: string': "The relative path inside the grant's trash.",
+        },
       },
     ),
     tool('purgeTrash', 'Delete trash entries older than the given number of days.', {
-      inputs: [
-        grantId,
-        field('olderThanDays', 'number', 'Delete trash dated strictly before this many days ago.'),
-      ],
-      outputs: [field('removed', 'number', 'The trash entries removed.')],
+      inputs: {
+        ...grantId,
+        'olderThanDays: number': 'Delete trash dated strictly before this many days ago.',
+      },
+      outputs: { 'removed: number': 'The trash entries removed.' },
     }),
   ];
 }
@@ -238,20 +231,24 @@ function events(): ContractEvent[] {
     {
       name: 'changed',
       description: `Debounced file-system changes inside a grant, leaving out the reserved "${LOCAL_FOLDERS_RESERVED_DIR}" folder.`,
-      payloadFields: [
-        grantId,
-        list('changes', 'object', 'The changes, each with relPath and kind.'),
-      ],
+      payloadFields: fieldsOf({
+        ...grantId,
+        'changes: object[]': 'The changes, each with relPath and kind.',
+      }),
     },
     {
       name: 'jobProgress',
       description: 'Progress of a host index or assemble job.',
-      payloadFields: [jobId, done, total],
+      payloadFields: fieldsOf({ ...jobId, ...done, ...total }),
     },
     {
       name: 'jobFinished',
       description: 'An index or assemble job finished, failed or was cancelled.',
-      payloadFields: [jobId, field('status', 'string', '"done", "error" or "cancelled".'), failure],
+      payloadFields: fieldsOf({
+        ...jobId,
+        'status: string': '"done", "error" or "cancelled".',
+        ...failure,
+      }),
     },
   ];
 }

@@ -1,14 +1,6 @@
 import { mentionsContractId, orvelSystemPackageId } from '../../system/ids';
 import type { ContractTool } from '../types';
-import {
-  declareSystemContract,
-  field,
-  list,
-  optional,
-  optionalList,
-  readOnly,
-  tool,
-} from './declare';
+import { declareSystemContract, readOnly, tool } from './declare';
 
 export const MENTIONS_CONTRACT_VERSION = 1;
 export const MENTIONS_SEARCH_MAX = 50;
@@ -42,23 +34,17 @@ function searchTool(): ContractTool {
     'search',
     'Find people, and the records that packages declare as mention sources, whose titles contain the words. Text that is a record id finds that record, of any kind.',
     {
-      inputs: [
-        field('text', 'string', 'The words to find, in any order.'),
-        optional(
-          'trigger',
-          'string',
+      inputs: {
+        'text: string': 'The words to find, in any order.',
+        'trigger?: string':
           'What opened the picker: "<" everything (the default), "@" people, "#" the sources that declare it.',
-        ),
-        optionalList('kinds', 'string', 'Only these kinds, matched exactly.'),
-        optional(
-          'kindFilter',
-          'string',
+        'kinds?: string[]': 'Only these kinds, matched exactly.',
+        'kindFilter?: string':
           'What was typed before a colon: only the kinds it names, by kind or label, singular or plural. Read as words when it names none.',
-        ),
-        optional('groupId', 'id', "The document's group, whose records come first."),
-        optional('limit', 'number', `10 by default, at most ${MENTIONS_SEARCH_MAX}.`),
-      ],
-      outputs: [list('results', 'object', 'The matching records, best first.')],
+        'groupId?: id': "The document's group, whose records come first.",
+        'limit?: number': `10 by default, at most ${MENTIONS_SEARCH_MAX}.`,
+      },
+      outputs: { 'results: object[]': 'The matching records, best first.' },
     },
   );
 }
@@ -68,20 +54,12 @@ function resolveTool(): ContractTool {
     'resolve',
     'Look up where mentioned records are, with their live titles and status. A record in several groups gives each place.',
     {
-      inputs: [
-        list(
-          'refs',
-          'object',
-          `The mentions as {kind, id}, at most ${MENTIONS_RESOLVE_MAX_REFS}. The kind "ref" means any kind.`,
-        ),
-        optional('groupId', 'id', 'The group of the document they are in.'),
-        optional(
-          'nearest',
-          'boolean',
-          "Stop at the first place found, the document's group first.",
-        ),
-      ],
-      outputs: [list('results', 'object', 'Each reference with the places where it was found.')],
+      inputs: {
+        'refs: object[]': `The mentions as {kind, id}, at most ${MENTIONS_RESOLVE_MAX_REFS}. The kind "ref" means any kind.`,
+        'groupId?: id': 'The group of the document they are in.',
+        'nearest?: boolean': "Stop at the first place found, the document's group first.",
+      },
+      outputs: { 'results: object[]': 'Each reference with the places where it was found.' },
     },
   );
 }

@@ -5,7 +5,7 @@ import {
 } from '../../system/ids';
 import { deriveToolCatalogId } from '../../system/tool-catalog-ids';
 import type { ContractTool } from '../types';
-import { declareSystemContract, field, list, optional, readOnly, tool } from './declare';
+import { declareSystemContract, readOnly, tool } from './declare';
 
 export const NETWORK_DIAGNOSTICS_CONTRACT_VERSION = 1;
 export const NETWORK_CONTROL_CONTRACT_VERSION = 1;
@@ -43,82 +43,75 @@ export const getNetworkControlContractDefinition = declareSystemContract(
 );
 
 function diagnosticsTools(): ContractTool[] {
-  const connectedDevice = field('deviceId', 'id', 'A connected device.');
+  const connectedDevice = { 'deviceId: id': 'A connected device.' };
   return [
     tool('getMeshStats', 'Read how connections came about: attempts, percentiles and counters.', {
-      inputs: [
-        optional(
-          'limit',
-          'number',
+      inputs: {
+        'limit?: number':
           'How many recent attempts, 0 to 500; 50 by default. Counters are always complete.',
-        ),
-      ],
-      outputs: [field('stats', 'object', 'Connectivity measurements since the runtime started.')],
+      },
+      outputs: { 'stats: object': 'Connectivity measurements since the runtime started.' },
     }),
     tool('getOverview', 'Read aggregate network and group information.', {
-      outputs: [field('overview', 'object', 'This device, its connections and its load.')],
+      outputs: { 'overview: object': 'This device, its connections and its load.' },
     }),
     tool('getConnections', 'List the active device connections and their health.', {
-      outputs: [list('connections', 'object', 'The details of each active connection.')],
+      outputs: { 'connections: object[]': 'The details of each active connection.' },
     }),
     tool('getGroupSyncStatus', 'Read the sync status of one context, or of every local context.', {
-      inputs: [optional('groupId', 'id', 'A personal or group context.')],
-      outputs: [list('groups', 'object', 'The synchronization details of each context.')],
+      inputs: { 'groupId?: id': 'A personal or group context.' },
+      outputs: { 'groups: object[]': 'The synchronization details of each context.' },
     }),
     tool('getDeviceDetails', 'Read the details of one device that is connected now.', {
-      inputs: [connectedDevice],
-      outputs: [optional('device', 'object', 'Absent when the device is not connected.')],
+      inputs: connectedDevice,
+      outputs: { 'device?: object': 'Absent when the device is not connected.' },
     }),
     tool('getGroupDetails', 'Read the membership details of one local data context.', {
-      inputs: [field('groupId', 'id', 'A personal or group context.')],
-      outputs: [optional('group', 'object', 'The membership details.')],
+      inputs: { 'groupId: id': 'A personal or group context.' },
+      outputs: { 'group?: object': 'The membership details.' },
     }),
     tool('getDisconnectedDevices', 'List the known devices without an active connection.', {
-      outputs: [list('devices', 'object', 'The devices.')],
+      outputs: { 'devices: object[]': 'The devices.' },
     }),
     tool('queryRemoteLogs', 'Read the console logs of a directly connected, authorized device.', {
-      inputs: [
-        connectedDevice,
-        optional(
-          'query',
-          'object',
+      inputs: {
+        ...connectedDevice,
+        'query?: object':
           'Log filters: sinceTimestamp, level, process, search, pageSize and timeoutMs.',
-        ),
-      ],
-      outputs: [
-        field('deviceId', 'id', 'The device that was queried.'),
-        field('truncated', 'boolean', 'Whether matching rows were left out.'),
-        list('logs', 'object', 'The matching console log rows, newest first.'),
-        field('queriedAt', 'number', 'When the query completed on this device.'),
-      ],
+      },
+      outputs: {
+        'deviceId: id': 'The device that was queried.',
+        'truncated: boolean': 'Whether matching rows were left out.',
+        'logs: object[]': 'The matching console log rows, newest first.',
+        'queriedAt: number': 'When the query completed on this device.',
+      },
     }),
     tool(
       'getSyncRecoveryEntries',
       'List the records whose synchronized changes could not be materialized.',
       {
-        inputs: [optional('dataContextId', 'id', 'One context; every context when absent.')],
-        outputs: [list('entries', 'object', 'The entries of the sync recovery queue.')],
+        inputs: { 'dataContextId?: id': 'One context; every context when absent.' },
+        outputs: { 'entries: object[]': 'The entries of the sync recovery queue.' },
       },
     ),
   ];
 }
 
 function controlTools(): ContractTool[] {
-  const outputs = [
-    field('success', 'boolean', 'Whether the operation completed.'),
-    field('message', 'string', 'A readable result.'),
-  ];
-  const onDevice = { inputs: [field('deviceId', 'id', 'The target device.')], outputs };
+  const outputs = {
+    'success: boolean': 'Whether the operation completed.',
+    'message: string': 'A readable result.',
+  };
+  const onDevice = { inputs: { 'deviceId: id': 'The target device.' }, outputs };
   const onContexts = {
-    inputs: [optional('dataContextId', 'id', 'One context; every local context when absent.')],
+    inputs: { 'dataContextId?: id': 'One context; every local context when absent.' },
     outputs,
   };
-  const context = field('dataContextId', 'id', 'The context whose queue holds the entry.');
-  const queueRow = optional(
-    'syncRecoveryId',
-    'id',
-    'The queue row. When set, a row that was replaced meanwhile is left as it is.',
-  );
+  const context = { 'dataContextId: id': 'The context whose queue holds the entry.' };
+  const queueRow = {
+    'syncRecoveryId?: id':
+      'The queue row. When set, a row that was replaced meanwhile is left as it is.',
+  };
   return [
     tool(
       'refreshNetworkInfo',
@@ -133,31 +126,31 @@ function controlTools(): ContractTool[] {
     tool('disconnectDevice', 'Close the active connection to one device.', onDevice),
     tool('deleteDevice', 'Forget one known device that is not connected.', onDevice),
     tool('syncGroupNow', 'Notify the connected devices of changes in one data context.', {
-      inputs: [field('groupId', 'id', 'A personal or group context.')],
+      inputs: { 'groupId: id': 'A personal or group context.' },
       outputs,
     }),
     tool('resetChangeTracking', 'Reset change tracking and rebuild it from the rows.', onContexts),
     tool('resetDeviceSyncInfo', 'Clear the sync checkpoints of the other devices.', onContexts),
     tool('retrySyncRecovery', 'Retry one recovery entry, or every entry of a data context.', {
-      inputs: [
-        context,
-        optional('tableName', 'string', 'The table of one entry.'),
-        optional('recordId', 'string', 'The record of one entry.'),
-        queueRow,
-      ],
+      inputs: {
+        ...context,
+        'tableName?: string': 'The table of one entry.',
+        'recordId?: string': 'The record of one entry.',
+        ...queueRow,
+      },
       outputs,
     }),
     tool(
       'resolveSyncRecovery',
       "Resolve one recovery entry: keep this device's record, delete it everywhere, or ignore it here.",
       {
-        inputs: [
-          context,
-          field('tableName', 'string', "The entry's table."),
-          field('recordId', 'string', "The entry's record."),
-          field('resolution', 'string', '"keepLocal", "deleteEverywhere" or "ignoreLocal".'),
-          queueRow,
-        ],
+        inputs: {
+          ...context,
+          'tableName: string': "The entry's table.",
+          'recordId: string': "The entry's record.",
+          'resolution: string': '"keepLocal", "deleteEverywhere" or "ignoreLocal".',
+          ...queueRow,
+        },
         outputs,
       },
     ),

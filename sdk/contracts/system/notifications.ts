@@ -2,23 +2,26 @@ import {
   NOTIFICATION_BODY_MAX,
   NOTIFICATION_TITLE_MAX,
 } from '../../data/notifications/notifications';
-import type { Field } from '../../orm/types';
 import { notificationsContractId, orvelSystemPackageId } from '../../system/ids';
 import { AccessLevel } from '../../system/levels';
 import type { ContractTool } from '../types';
-import {
-  declareSystemContract,
-  field,
-  list,
-  optional,
-  optionalList,
-  readOnly,
-  tool,
-} from './declare';
+import { declareSystemContract, readOnly, tool } from './declare';
 
 export const NOTIFICATIONS_CONTRACT_VERSION = 1;
 export const NOTIFY_MAX_RECIPIENTS = 50;
 export const notificationsProviderPackageId = orvelSystemPackageId;
+
+const content = {
+  'level: string': '"priority", "loud", "quiet" or "background".',
+  'title: string': `A short title, at most ${NOTIFICATION_TITLE_MAX} characters.`,
+  'body?: string': `At most ${NOTIFICATION_BODY_MAX} characters.`,
+  'kind?: string': 'A kind chosen by the sender, such as "reply".',
+  'key?: string': 'A key chosen by the sender, for retractNotifications.',
+};
+const link = {
+  'link?: string': 'The route that opens what it is about: "package-nav/<packageId>/...".',
+};
+const expiresAt = { 'expiresAt?: number': 'When it stops being active, in epoch milliseconds.' };
 
 export const getNotificationsContractDefinition = declareSystemContract(
   notificationsContractId,
@@ -37,80 +40,63 @@ export const getNotificationsContractDefinition = declareSystemContract(
 );
 
 function notifyTool(): ContractTool {
-  const { level, title, body, kind, key, link, expiresAt } = contentFields();
   return tool(
     'notify',
     'Notify the signed-in user, or members of this group. Delivery goes on in the background.',
     {
-      inputs: [
-        optionalList(
-          'recipientUserIds',
-          'id',
-          `The members to notify, at most ${NOTIFY_MAX_RECIPIENTS}; absent for the signed-in user only.`,
-        ),
-        level,
-        title,
-        body,
-        kind,
-        key,
-        optional(
-          'once',
-          'boolean',
+      inputs: {
+        'recipientUserIds?: id[]': `The members to notify, at most ${NOTIFY_MAX_RECIPIENTS}; absent for the signed-in user only.`,
+        ...content,
+        'once?: boolean':
           'With a key: one notification per recipient for this sender, group and key, however many devices or calls send it.',
-        ),
-        link,
-        expiresAt,
-      ],
-      outputs: [field('queued', 'number', 'How many recipients it is on its way to.')],
+        ...link,
+        ...expiresAt,
+      },
+      outputs: { 'queued: number': 'How many recipients it is on its way to.' },
     },
   );
 }
 
 function deliveryTools(): ContractTool[] {
-  const { level, title, body, kind, key, link, expiresAt } = contentFields();
-  const address = [
-    field('recipientUserId', 'id', "This device's user."),
-    field('groupId', 'id', 'The group it is about.'),
-  ];
-  const sender = [
-    optional('sourcePackageId', 'id', 'The sending package.'),
-    field('fromUserId', 'id', 'The sender, who must be the caller.'),
-  ];
-  const createdAt = field('createdAt', 'number', 'When it was sent, in epoch milliseconds.');
+  const address = {
+    'recipientUserId: id': "This device's user.",
+    'groupId: id': 'The group it is about.',
+  };
+  const sender = {
+    'sourcePackageId?: id': 'The sending package.',
+    'fromUserId: id': 'The sender, who must be the caller.',
+  };
+  const createdAt = { 'createdAt: number': 'When it was sent, in epoch milliseconds.' };
   return [
     tool(
       'deliverNotification',
       "Receive a notification that another member sent to this device's user. Called by the sender's device.",
       {
-        inputs: [
-          field('notificationId', 'id', 'Chosen by the sender.'),
+        inputs: {
+          'notificationId: id': 'Chosen by the sender.',
           ...address,
-          level,
-          title,
-          body,
-          kind,
-          key,
-          link,
+          ...content,
+          ...link,
           ...sender,
-          optional('fromName', 'string', "The sender's name."),
-          createdAt,
-          expiresAt,
-        ],
-        outputs: [field('accepted', 'boolean', 'Whether it is stored for the recipient.')],
+          'fromName?: string': "The sender's name.",
+          ...createdAt,
+          ...expiresAt,
+        },
+        outputs: { 'accepted: boolean': 'Whether it is stored for the recipient.' },
       },
     ),
     tool(
       'deliverRetraction',
       "Withdraw this device's user's notifications about a key, because what they were about is over. Called by a member's device.",
       {
-        inputs: [
-          field('retract', 'boolean', 'Always true.'),
+        inputs: {
+          'retract: boolean': 'Always true.',
           ...address,
-          field('key', 'string', 'The key that the notifications were sent with.'),
+          'key: string': 'The key that the notifications were sent with.',
           ...sender,
-          createdAt,
-        ],
-        outputs: [field('accepted', 'boolean', 'Whether it was applied for the recipient.')],
+          ...createdAt,
+        },
+        outputs: { 'accepted: boolean': 'Whether it was applied for the recipient.' },
       },
     ),
   ];
@@ -122,59 +108,36 @@ function upkeepTools(): ContractTool[] {
       'retractNotifications',
       "Withdraw this package's notifications with this key in this group: the signed-in user's, and those of the members named, whoever sent them.",
       {
-        inputs: [
-          field('key', 'string', 'The key given to notify.'),
-          optionalList(
-            'recipientUserIds',
-            'id',
+        inputs: {
+          'key: string': 'The key given to notify.',
+          'recipientUserIds?: id[]':
             'Members whose notifications are withdrawn too; absent for the signed-in user only.',
-          ),
-        ],
-        outputs: [field('retracted', 'number', "How many of the signed-in user's were retracted.")],
+        },
+        outputs: { 'retracted: number': "How many of the signed-in user's were retracted." },
       },
     ),
     tool('listNotifications', "List the signed-in user's notifications, newest first.", {
-      inputs: [
-        optional('activeOnly', 'boolean', 'Only those not dealt with.'),
-        optionalList('notificationIds', 'id', 'Only these.'),
-        optional('limit', 'number', 'At most this many; 50 by default.'),
-        optional('before', 'number', 'Only those created before this time.'),
-        optional('beforeId', 'id', 'With before: resume after this notification.'),
-      ],
-      outputs: [list('notifications', 'object', 'The notifications.')],
+      inputs: {
+        'activeOnly?: boolean': 'Only those not dealt with.',
+        'notificationIds?: id[]': 'Only these.',
+        'limit?: number': 'At most this many; 50 by default.',
+        'before?: number': 'Only those created before this time.',
+        'beforeId?: id': 'With before: resume after this notification.',
+      },
+      outputs: { 'notifications: object[]': 'The notifications.' },
     }),
     tool(
       'actOnNotifications',
       'Record notifications as seen, acknowledged, dismissed, opened or snoozed, on every device of the user.',
       {
-        inputs: [
-          field('action', 'string', '"seen", "acknowledge", "dismiss", "open" or "snooze".'),
-          optionalList('notificationIds', 'id', 'The notifications to act on.'),
-          optional('all', 'boolean', 'Act on every active notification.'),
-          optional('snoozeMinutes', 'number', 'How long to snooze; 10 by default.'),
-        ],
-        outputs: [field('updated', 'number', 'How many notifications were changed.')],
+        inputs: {
+          'action: string': '"seen", "acknowledge", "dismiss", "open" or "snooze".',
+          'notificationIds?: id[]': 'The notifications to act on.',
+          'all?: boolean': 'Act on every active notification.',
+          'snoozeMinutes?: number': 'How long to snooze; 10 by default.',
+        },
+        outputs: { 'updated: number': 'How many notifications were changed.' },
       },
     ),
   ];
-}
-
-function contentFields() {
-  return {
-    level: field('level', 'string', '"priority", "loud", "quiet" or "background".'),
-    title: field('title', 'string', `A short title, at most ${NOTIFICATION_TITLE_MAX} characters.`),
-    body: optional('body', 'string', `At most ${NOTIFICATION_BODY_MAX} characters.`),
-    kind: optional('kind', 'string', 'A kind chosen by the sender, such as "reply".'),
-    key: optional('key', 'string', 'A key chosen by the sender, for retractNotifications.'),
-    link: optional(
-      'link',
-      'string',
-      'The route that opens what it is about: "package-nav/<packageId>/...".',
-    ),
-    expiresAt: optional(
-      'expiresAt',
-      'number',
-      'When it stops being active, in epoch milliseconds.',
-    ),
-  } satisfies Record<string, Field>;
 }

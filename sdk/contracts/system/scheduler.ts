@@ -1,5 +1,5 @@
 import { orvelSystemPackageId, schedulerContractId } from '../../system/ids';
-import { declareSystemContract, field, list, optional, tool } from './declare';
+import { declareSystemContract, tool } from './declare';
 
 export const SCHEDULER_CONTRACT_VERSION = 1;
 export const schedulerProviderPackageId = orvelSystemPackageId;
@@ -37,27 +37,23 @@ export const getSchedulerContractDefinition = declareSystemContract(
       "Device-local schedules that wake a package's own tool. They are not synchronised to other devices.",
     tools: [
       tool('schedule', "Run one of the calling package's own tools later, on this device.", {
-        inputs: [
-          field('at', 'number', 'When the tool should run, in milliseconds since the epoch.'),
-          field('contractId', 'id', 'A contract that the calling package provides.'),
-          field('version', 'number', 'The version of that contract.'),
-          field('toolName', 'string', 'The tool of that contract to run.'),
-          optional('payload', 'any', 'A JSON value that is passed to the tool.'),
-        ],
-        outputs: [field('scheduleId', 'id', 'The id to pass to cancel.')],
+        inputs: {
+          'at: number': 'When the tool should run, in milliseconds since the epoch.',
+          'contractId: id': 'A contract that the calling package provides.',
+          'version: number': 'The version of that contract.',
+          'toolName: string': 'The tool of that contract to run.',
+          'payload?: any': 'A JSON value that is passed to the tool.',
+        },
+        outputs: { 'scheduleId: id': 'The id to pass to cancel.' },
       }),
       tool('cancel', 'Cancel a schedule that the calling package created.', {
-        inputs: [field('scheduleId', 'id', 'The schedule to cancel.')],
-        outputs: [field('cancelled', 'boolean', 'True when the schedule existed and was removed.')],
+        inputs: { 'scheduleId: id': 'The schedule to cancel.' },
+        outputs: { 'cancelled: boolean': 'True when the schedule existed and was removed.' },
       }),
       tool('list', 'List the schedules that the calling package has on this device.', {
-        outputs: [
-          list(
-            'schedules',
-            'object',
-            'Each with scheduleId, contractId, version, toolName and at.',
-          ),
-        ],
+        outputs: {
+          'schedules: object[]': 'Each with scheduleId, contractId, version, toolName and at.',
+        },
       }),
     ],
   }),

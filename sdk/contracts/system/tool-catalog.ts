@@ -1,7 +1,8 @@
 import type { Field } from '../../orm/types';
 import { orvelSystemPackageId, toolCatalogContractId } from '../../system/ids';
 import type { InvokeToolInput, ToolCatalogEntry } from '../catalog/entry';
-import { declareSystemContract, field, list, optional, tool } from './declare';
+import type { ContractTool } from '../types';
+import { declareSystemContract, tool } from './declare';
 
 export const TOOL_CATALOG_CONTRACT_VERSION = 1;
 export const toolCatalogProviderPackageId = orvelSystemPackageId;
@@ -25,37 +26,37 @@ export const getToolCatalogContractDefinition = declareSystemContract(
     description: 'Discover tools and invoke their selected contract providers.',
     tools: [
       tool('listTools', 'List tools, each with whether it can be run at present.', {
-        inputs: [
-          optional('query', 'string', 'Text query.'),
-          optional('limit', 'number', 'Maximum rows (up to 500).'),
-        ],
-        outputs: [required(list('tools', 'object', 'The catalog entries.'))],
+        inputs: { 'query?: string': 'Text query.', 'limit?: number': 'Maximum rows (up to 500).' },
+        outputs: { 'tools: object[]': 'The catalog entries.' },
       }),
       tool('getTool', 'Find one tool by its id, its exact name or an unambiguous text.', {
-        inputs: [
-          required(field('toolIdOrName', 'string', 'A tool id or name.')),
-          optional('runnableOnly', 'boolean', 'Leave out matches that cannot be run.'),
-        ],
-        outputs: [optional('tool', 'object', 'The catalog entry, when one was found.')],
+        inputs: {
+          'toolIdOrName: string': 'A tool id or name.',
+          'runnableOnly?: boolean': 'Leave out matches that cannot be run.',
+        },
+        outputs: { 'tool?: object': 'The catalog entry, when one was found.' },
       }),
       tool('invokeTool', 'Validate the arguments and run a tool on behalf of the calling user.', {
-        inputs: [
-          required(field('toolId', 'string', 'The catalog id of the tool.')),
-          optional('args', 'object', "The tool's arguments."),
-          optional('providerPackageId', 'id', 'The preferred provider package.'),
-          optional(
-            'fallbackToDefaultProvider',
-            'boolean',
+        inputs: {
+          'toolId: string': 'The catalog id of the tool.',
+          'args?: object': "The tool's arguments.",
+          'providerPackageId?: id': 'The preferred provider package.',
+          'fallbackToDefaultProvider?: boolean':
             'Use the active provider when the preferred one is missing.',
-          ),
-        ],
-        outputs: [required(field('result', 'any', "The tool's result."))],
+        },
+        outputs: { 'result: any': "The tool's result." },
       }),
-    ],
+    ].map(withOptionalSpeltOut),
   }),
 );
 
-/** This contract spells `optional` out on every field. */
-function required(declared: Field): Field {
-  return { ...declared, optional: false };
+/** This contract's fields say `optional: false`, where others leave it out. */
+function withOptionalSpeltOut(declared: ContractTool): ContractTool {
+  const spellOut = (field: Field) => ({ optional: false, ...field });
+  const { inputFields, outputFields } = declared;
+  return {
+    ...declared,
+    inputFields: inputFields.map(spellOut),
+    outputFields: outputFields.map(spellOut),
+  };
 }
