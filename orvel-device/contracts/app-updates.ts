@@ -3,6 +3,7 @@ import {
   isRemoteCaller,
   provideSystemContract,
   type SystemTools,
+  selfTool,
 } from '../../sdk/contracts/provider/system-provider';
 import {
   APP_UPDATES_CONTRACT_VERSION,
@@ -11,7 +12,6 @@ import {
 } from '../../sdk/contracts/system/app-updates';
 import type { ToolRunContext } from '../../sdk/contracts/types';
 import { appUpdatesContractId } from '../../sdk/system/ids';
-import { AccessLevel } from '../../sdk/system/levels';
 import { withTimeout } from '../../sdk/util/timers';
 import { callOnDevice } from '../net/call-on-device';
 import { networkManagerPromise } from '../net/managers';
@@ -33,17 +33,13 @@ export function provideAppUpdatesRelay(): void {
 
 /** Tools that ask another device. No package may call them: they use this user's standing there. */
 export function createAppUpdatesRelayTools(): SystemTools<RelayTools> {
-  const admission = { accessLevel: AccessLevel.Self };
   return {
-    getDeviceUpdateStatus: {
-      ...admission,
-      run: ({ deviceId }, context) => relay(deviceId, context, (tools) => tools.getUpdateStatus()),
-    },
-    installUpdateAndRestartOnDevice: {
-      ...admission,
-      run: ({ deviceId }, context) =>
-        relay(deviceId, context, (tools) => tools.installUpdateAndRestart()),
-    },
+    getDeviceUpdateStatus: selfTool(({ deviceId }, context) =>
+      relay(deviceId, context, (tools) => tools.getUpdateStatus()),
+    ),
+    installUpdateAndRestartOnDevice: selfTool(({ deviceId }, context) =>
+      relay(deviceId, context, (tools) => tools.installUpdateAndRestart()),
+    ),
   };
 }
 

@@ -1,7 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { packageLoaderOf, resolverOfProvider } from '../../sdk/contracts/catalog/describe';
 import { keyOfContract } from '../../sdk/contracts/contract-key';
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract, readerTool } from '../../sdk/contracts/provider/system-provider';
 import {
   type ContractCatalogContract,
   type DescribedContract,
@@ -13,7 +13,6 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { recordAccessLevel } from '../../sdk/data/tools/tool-access';
 import { Table } from '../../sdk/orm/table/table';
 import { orvelSystemPackageId } from '../../sdk/system/ids';
-import { AccessLevel } from '../../sdk/system/levels';
 
 /** Where a provider states the policy of its members, by their names. */
 interface Policies {
@@ -26,14 +25,10 @@ interface Policies {
 export function provideContractCatalog(): void {
   provideSystemContract<ContractCatalogContract>(getContractCatalogDefinition, (dataContext) => ({
     tools: {
-      listContractProviders: {
-        accessLevel: AccessLevel.Reader,
-        run: async (contract) => ({ providers: await listProviders(dataContext, contract) }),
-      },
-      getContractDefinition: {
-        accessLevel: AccessLevel.Reader,
-        run: (contract) => describeContract(dataContext, contract),
-      },
+      listContractProviders: readerTool(async (contract) => ({
+        providers: await listProviders(dataContext, contract),
+      })),
+      getContractDefinition: readerTool((contract) => describeContract(dataContext, contract)),
     },
   }));
 }

@@ -1,9 +1,13 @@
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import {
+  ownerTool,
+  provideSystemContract,
+  readerTool,
+  selfTool,
+} from '../../sdk/contracts/provider/system-provider';
 import {
   getStorageContractDefinition,
   type StorageContract,
 } from '../../sdk/contracts/system/database-storage';
-import { AccessLevel } from '../../sdk/system/levels';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 
 export function provideStorage(): void {
@@ -11,21 +15,13 @@ export function provideStorage(): void {
     const { storage } = getDeviceRuntime(userContext);
     return {
       tools: {
-        getStorage: {
-          accessLevel: AccessLevel.Reader,
-          run: async () => ({ databases: await storage.list() }),
-        },
-        vacuum: {
-          accessLevel: AccessLevel.Owner,
-          run: async ({ dataContextIds }) => ({
-            databases: await storage.vacuum(idList('dataContextIds', dataContextIds)),
-          }),
-        },
-        purgeRemovedGroups: {
-          accessLevel: AccessLevel.Self,
-          run: ({ groupIds, orphans = false }) =>
-            storage.purge(idList('groupIds', groupIds), orphans),
-        },
+        getStorage: readerTool(async () => ({ databases: await storage.list() })),
+        vacuum: ownerTool(async ({ dataContextIds }) => ({
+          databases: await storage.vacuum(idList('dataContextIds', dataContextIds)),
+        })),
+        purgeRemovedGroups: selfTool(({ groupIds, orphans = false }) =>
+          storage.purge(idList('groupIds', groupIds), orphans),
+        ),
       },
     };
   });

@@ -4,6 +4,7 @@ import { findToolCatalogEntry, listToolCatalogEntries } from '../../sdk/contract
 import {
   isRemoteCaller,
   provideSystemContract,
+  readerTool,
 } from '../../sdk/contracts/provider/system-provider';
 import {
   DEVICE_OPERATIONS_CONTRACT_VERSION,
@@ -17,34 +18,23 @@ import {
 } from '../../sdk/contracts/system/device-operations';
 import type { ContractCallContext, ToolRunContext } from '../../sdk/contracts/types';
 import { deviceOperationsToolIds } from '../../sdk/system/ids';
-import { AccessLevel } from '../../sdk/system/levels';
 import { runBoundedQuery } from '../store/bounded-query';
 
 export function provideDeviceOperations(): void {
-  const accessLevel = AccessLevel.Reader;
   provideSystemContract<DeviceOperationsContract>(
     getDeviceOperationsContractDefinition,
     (dataContext) => ({
       tools: {
-        getDeviceStatus: { accessLevel, run: () => deviceStatus(dataContext) },
-        queryDatabase: {
-          accessLevel,
-          run: ({ query }) => runBoundedQuery(dataContext, query),
-        },
-        listTools: {
-          accessLevel,
-          run: async ({ limit = DEVICE_OPERATIONS_MAX_TOOLS }) => ({
-            tools: await listToolCatalogEntries(dataContext, {
-              limit: Math.min(limit, DEVICE_OPERATIONS_MAX_TOOLS),
-            }),
+        getDeviceStatus: readerTool(() => deviceStatus(dataContext)),
+        queryDatabase: readerTool(({ query }) => runBoundedQuery(dataContext, query)),
+        listTools: readerTool(async ({ limit = DEVICE_OPERATIONS_MAX_TOOLS }) => ({
+          tools: await listToolCatalogEntries(dataContext, {
+            limit: Math.min(limit, DEVICE_OPERATIONS_MAX_TOOLS),
           }),
-        },
-        getTool: {
-          accessLevel,
-          run: async ({ toolIdOrName }, { incomingCallContext }) => ({
-            tool: await findTool(dataContext, toolIdOrName, incomingCallContext),
-          }),
-        },
+        })),
+        getTool: readerTool(async ({ toolIdOrName }, { incomingCallContext }) => ({
+          tool: await findTool(dataContext, toolIdOrName, incomingCallContext),
+        })),
         runTool: {
           authorityPropagation: 'preserve',
           run: async ({ toolIdOrName, args }, context) => ({

@@ -1,17 +1,12 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract, readerTool } from '../../sdk/contracts/provider/system-provider';
 import {
   type ContextMember,
   type GroupMembersContract,
   getGroupMembersContractDefinition,
 } from '../../sdk/contracts/system/group-members';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
-import {
-  AccessLevel,
-  accessLevelFromGroupRole,
-  GroupMemberRole,
-  getRoleLabel,
-} from '../../sdk/system/levels';
+import { accessLevelFromGroupRole, GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
 
 export function provideGroupMembers(): void {
   provideSystemContract<GroupMembersContract>(getGroupMembersContractDefinition, (dataContext) => {
@@ -24,7 +19,7 @@ export function provideGroupMembers(): void {
         ? [member(dataContextId, GroupMemberRole.Founder, await userContext.getMe())]
         : await verifiedMembers(dataContext),
     });
-    return { tools: { getMembers: { accessLevel: AccessLevel.Reader, run: getMembers } } };
+    return { tools: { getMembers: readerTool(getMembers) } };
   });
 }
 

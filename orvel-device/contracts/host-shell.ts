@@ -1,5 +1,9 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import {
+  ownerTool,
+  provideSystemContract,
+  selfTool,
+} from '../../sdk/contracts/provider/system-provider';
 import { chooseDataContext } from '../../sdk/contracts/router/data-context';
 import {
   classifyHostOpenTarget,
@@ -12,7 +16,6 @@ import type {
   UIScrollInput,
   UITextInput,
 } from '../../sdk/contracts/system/host-shell-shape';
-import { AccessLevel } from '../../sdk/system/levels';
 import { fromJSON } from '../../sdk/util/serial-json';
 
 /** What only the host can do with its window and the desktop. */
@@ -51,75 +54,53 @@ export function configureHostShell(given: HostShellHooks): void {
 }
 
 export function provideHostShell(): void {
-  const { Owner, Self } = AccessLevel;
   provideSystemContract<HostShellContract>(getHostShellContractDefinition, ({ userContext }) => ({
     tools: {
-      getCapabilities: {
-        accessLevel: Owner,
-        run() {
-          const has = hooks !== undefined;
-          const groups = { ui: has, screenshot: has, lifecycle: has, open: has, clipboard: has };
-          return { capabilities: { ...(hooks && { name: hooks.name }), ...groups } };
-        },
-      },
-      inspectUI: { accessLevel: Owner, run: (input) => decoded(shell().ui.inspect(input)) },
-      clickUI: { accessLevel: Owner, run: (input) => decoded(shell().ui.click(input)) },
-      setUIText: { accessLevel: Owner, run: (input) => decoded(shell().ui.setText(input)) },
-      scrollUI: { accessLevel: Owner, run: (input) => decoded(shell().ui.scroll(input)) },
-      reloadUI: {
-        accessLevel: Owner,
-        async run({ ignoreCache = false }) {
-          await shell().ui.reload({ ignoreCache });
-          return { reloaded: true };
-        },
-      },
-      screenshot: { accessLevel: Owner, run: (input) => shell().screenshot(input) },
-      quitApp: {
-        accessLevel: Self,
-        run() {
-          setTimeout(shell().quit, EXIT_DELAY_MS);
-          return { quitting: true };
-        },
-      },
-      restartApp: {
-        accessLevel: Self,
-        run() {
-          setTimeout(shell().restart, EXIT_DELAY_MS);
-          return { restarting: true };
-        },
-      },
-      open: {
-        accessLevel: Owner,
-        async run(input, { callerPackageId }) {
-          const target = classifyHostOpenTarget(input.target);
-          if (target.kind === 'browser') await shell().openUrl(target.url);
-          else if (callerPackageId) await openDocument(target.path);
-          else await shell().openPath(target.path);
-          return { opened: target.kind };
-        },
-      },
-      openInEditor: {
-        accessLevel: Owner,
-        async run({ path }, { callerPackageId }) {
-          if (!path.trim()) throw new Error('openInEditor requires a path');
-          if (callerPackageId) {
-            // An editor may run the tasks that it finds in a folder.
-            await openDocument(path);
-            return { editor: 'os' };
-          }
-          return { editor: await shell().openInEditor(path) };
-        },
-      },
-      copyVariableToClipboard: {
-        accessLevel: Owner,
-        async run({ persistentVarId, groupId }) {
-          const holder = chooseDataContext(userContext, groupId);
-          return {
-            copied: true,
-            ...(await shell().copyVariableToClipboard(holder, persistentVarId)),
-          };
-        },
-      },
+      getCapabilities: ownerTool(() => {
+        const has = hooks !== undefined;
+        const groups = { ui: has, screenshot: has, lifecycle: has, open: has, clipboard: has };
+        return { capabilities: { ...(hooks && { name: hooks.name }), ...groups } };
+      }),
+      inspectUI: ownerTool((input) => decoded(shell().ui.inspect(input))),
+      clickUI: ownerTool((input) => decoded(shell().ui.click(input))),
+      setUIText: ownerTool((input) => decoded(shell().ui.setText(input))),
+      scrollUI: ownerTool((input) => decoded(shell().ui.scroll(input))),
+      reloadUI: ownerTool(async ({ ignoreCache = false }) => {
+        await shell().ui.reload({ ignoreCache });
+        return { reloaded: true };
+      }),
+      screenshot: ownerTool((input) => shell().screenshot(input)),
+      quitApp: selfTool(() => {
+        setTimeout(shell().quit, EXIT_DELAY_MS);
+        return { quitting: true };
+      }),
+      restartApp: selfTool(() => {
+        setTimeout(shell().restart, EXIT_DELAY_MS);
+        return { restarting: true };
+      }),
+      open: ownerTool(async (input, { callerPackageId }) => {
+        const target = classifyHostOpenTarget(input.target);
+        if (target.kind === 'browser') await shell().openUrl(target.url);
+        else if (callerPackageId) await openDocument(target.path);
+        else await shell().openPath(target.path);
+        return { opened: target.kind };
+      }),
+      openInEditor: ownerTool(async ({ path }, { callerPackageId }) => {
+        if (!path.trim()) throw new Error('openInEditor requires a path');
+        if (callerPackageId) {
+          // An editor may run the tasks that it finds in a folder.
+          await openDocument(path);
+          return { editor: 'os' };
+        }
+        return { editor: await shell().openInEditor(path) };
+      }),
+      copyVariableToClipboard: ownerTool(async ({ persistentVarId, groupId }) => {
+        const holder = chooseDataContext(userContext, groupId);
+        return {
+          copied: true,
+          ...(await shell().copyVariableToClipboard(holder, persistentVarId)),
+        };
+      }),
     },
   }));
 }

@@ -1,10 +1,9 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract, readerTool } from '../../sdk/contracts/provider/system-provider';
 import { getHttpContractDefinition, type HttpContract } from '../../sdk/contracts/system/http';
 import type { ToolRunContext } from '../../sdk/contracts/types';
 import { packageScopedPersistentVarName } from '../../sdk/data/settings/names';
 import { getPersistentVar } from '../../sdk/data/settings/persistent-vars-table';
-import { AccessLevel } from '../../sdk/system/levels';
 import { PackageRequests, type SecretReader } from '../http/package-requests';
 import { readDeclaredNetwork } from '../packages/descriptions';
 import { mayUseSecret } from '../packages/entered-secrets';
@@ -24,29 +23,20 @@ export function provideHttp(): void {
     requestsByDataContext.set(dataContext, requests);
     return {
       tools: {
-        request: {
-          accessLevel: AccessLevel.Reader,
-          run: (input, context) => requests.request(callingPackageId(context), input),
-        },
-        cancel: {
-          accessLevel: AccessLevel.Reader,
-          run: ({ requestId }, context) => ({
-            cancelled: requests.cancel(callingPackageId(context), requestId),
-          }),
-        },
-        describePolicy: {
-          accessLevel: AccessLevel.Reader,
-          async run({ packageId }) {
-            const { allowedHosts = [], credentials = [] } =
-              (await readDeclaredNetwork(dataContext, packageId)) ?? {};
-            return {
-              allowedHosts,
-              credentials: credentials.map(({ ref, header, secretVar, scope = 'user' }) => {
-                return { ref, header, secretVar, scope };
-              }),
-            };
-          },
-        },
+        request: readerTool((input, context) => requests.request(callingPackageId(context), input)),
+        cancel: readerTool(({ requestId }, context) => ({
+          cancelled: requests.cancel(callingPackageId(context), requestId),
+        })),
+        describePolicy: readerTool(async ({ packageId }) => {
+          const { allowedHosts = [], credentials = [] } =
+            (await readDeclaredNetwork(dataContext, packageId)) ?? {};
+          return {
+            allowedHosts,
+            credentials: credentials.map(({ ref, header, secretVar, scope = 'user' }) => {
+              return { ref, header, secretVar, scope };
+            }),
+          };
+        }),
       },
     };
   });

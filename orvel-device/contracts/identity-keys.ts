@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { getUserContext } from '../../sdk/context/current';
-import type { SystemTools } from '../../sdk/contracts/provider/system-provider';
+import { type SystemTools, toolFor } from '../../sdk/contracts/provider/system-provider';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { KEY_ROTATION_REASONS, type PreviousPublicKey } from '../../sdk/identity/credential-record';
@@ -52,10 +52,7 @@ const changes = new KeyedQueue();
 const inTurn = <Result>(change: () => Promise<Result>) => changes.run('identity', change);
 
 export function keyTools(session: KeySession, accessLevel: AccessLevel): SystemTools<KeyTools> {
-  const tool = <Input, Output>(run: (input: Input) => Promise<Output>) => ({
-    accessLevel,
-    run,
-  });
+  const tool = toolFor(accessLevel);
   const account = () => runningAccount(session);
   const userIdOr = (given?: string) => signedInOrGiven(session, given);
   const accountOr = async (given?: string) => {

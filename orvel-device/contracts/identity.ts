@@ -1,11 +1,11 @@
 import { peekUserContext } from '../../sdk/context/current';
 import { registerContractResolver } from '../../sdk/contracts/provider/resolvers';
-import { systemResolution } from '../../sdk/contracts/provider/system-provider';
+import { systemResolution, toolFor } from '../../sdk/contracts/provider/system-provider';
 import {
   getIdentityContractDefinition,
   IDENTITY_CONTRACT_VERSION,
 } from '../../sdk/contracts/system/identity';
-import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
+import type { IdentityContract, IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import type { ContractResolution } from '../../sdk/contracts/types';
 import { assertWholeSecretKey } from '../../sdk/crypto/secret-key-check';
 import { ORVEL_SERVICES_REGISTERED_VAR } from '../../sdk/data/settings/app-settings';
@@ -18,7 +18,6 @@ import type { DevicePairingController } from '../pairing/controller';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
 import { type KeySession, keyTools } from './identity-keys';
-import { pairingMembers } from './identity-pairing';
 
 /** What only the host can do with the signed-in identity. */
 export interface IdentitySession extends KeySession {
@@ -47,27 +46,26 @@ export function registerIdentityContractResolver(
 
 function identityResolution(
   { controller, session }: IdentityHost,
-  changeLevel: number,
+  changeLevel: AccessLevel,
 ): ContractResolution {
-  const change = { accessLevel: changeLevel };
-  const pairing = pairingMembers(controller, change);
-  return systemResolution<{ tools: SessionTools }>(getIdentityContractDefinition(), {
+  const tool = toolFor(changeLevel);
+  return systemResolution<IdentityContract>(getIdentityContractDefinition(), {
     tools: {
-      ...pairing.tools,
+      startSource: tool(({ code }) => controller.startSource(code)),
+      startDestination: tool((given) => controller.startDestination(given)),
+      approve: tool(({ sessionId }) => controller.approve(sessionId)),
+      reject: tool(({ sessionId }) => controller.reject(sessionId)),
+      cancel: tool(({ sessionId }) => controller.cancel(sessionId)),
       ...keyTools(session, changeLevel),
-      getSession: { accessLevel: AccessLevel.None, run: () => getSession(session) },
-      signIn: { ...change, run: (credentials) => signIn(session, credentials) },
-      signOut: { ...change, run: () => signOut(session) },
-      registerWithOrvelServices: { ...change, run: registerWithOrvelServices },
+      getSession: toolFor(AccessLevel.None)(() => getSession(session)),
+      signIn: tool((credentials) => signIn(session, credentials)),
+      signOut: tool(() => signOut(session)),
+      registerWithOrvelServices: tool(registerWithOrvelServices),
     },
-    observables: pairing.observables,
+    observables: { state: controller.state },
   });
 }
 
-type SessionTools = Pick<
-  IdentityTools,
-  'getSession' | 'signIn' | 'signOut' | 'registerWithOrvelServices'
->;
 type SignInInput = Parameters<IdentityTools['signIn']>[0];
 
 async function getSession(session: IdentitySession): ReturnType<IdentityTools['getSession']> {

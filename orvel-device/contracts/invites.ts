@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract, selfTool } from '../../sdk/contracts/provider/system-provider';
 import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
 import type { InvitesContract } from '../../sdk/contracts/system/invites-shape';
 import { type Invite, inviteSchema } from '../../sdk/data/invites';
@@ -38,45 +38,46 @@ export function provideInvites(): void {
         step(context, await context.rows.pending(inviteId)),
       ),
     });
+    // Only for the user: a package that could issue or read a link could let anybody into the user's groups.
     return {
       tools: {
-        createContactInvite: ownTool(async ({ profile, expiresInMs }) => {
+        createContactInvite: selfTool(async ({ profile, expiresInMs }) => {
           const issue = profile ? issueProfileLink : issueContactLink;
           return { invite: await service.inTurn((context) => issue(context, expiresInMs)) };
         }),
-        createGroupInvite: ownTool(async (input) => {
+        createGroupInvite: selfTool(async (input) => {
           const { role = Reader, mode } = parseChoices(input);
           const terms = { ...input, uses: input.uses ?? 'unlimited', role, mode };
           return { invite: await issueGroupLink(service.context, terms) };
         }),
-        inviteContactToGroup: ownTool(async (input) => {
+        inviteContactToGroup: selfTool(async (input) => {
           const { role = Reader } = parseChoices(input);
           const terms = { ...input, role };
           return { result: await service.act((context) => inviteDirectly(context, terms)) };
         }),
-        previewInvite: ownTool(async ({ token }) => ({
+        previewInvite: selfTool(async ({ token }) => ({
           preview: await previewLink(service.context, token),
         })),
-        acceptInvite: ownTool(async ({ token, inviteId, ...choices }) => {
+        acceptInvite: selfTool(async ({ token, inviteId, ...choices }) => {
           const { trustLevel } = parseChoices(choices);
           if (inviteId)
             return onRow(inviteId, (context, row) => acceptRow(context, row, trustLevel));
           if (!token) throw new Error('acceptInvite needs a token or an inviteId');
           return { result: await service.act((context) => acceptLink(context, token, trustLevel)) };
         }),
-        declineInvite: ownTool(({ inviteId }) => onRow(inviteId, declineRow)),
-        approveJoinRequest: ownTool((input) => {
+        declineInvite: selfTool(({ inviteId }) => onRow(inviteId, declineRow)),
+        approveJoinRequest: selfTool((input) => {
           const { role } = parseChoices(input);
           return onRow(input.inviteId, (context, row) => approveRequest(context, row, { role }));
         }),
-        denyJoinRequest: ownTool(({ inviteId }) => onRow(inviteId, denyRequest)),
-        revokeInvite: ownTool(({ inviteId }) => onRow(inviteId, revoke)),
-        regenerateProfileInvite: ownTool(async () => {
+        denyJoinRequest: selfTool(({ inviteId }) => onRow(inviteId, denyRequest)),
+        revokeInvite: selfTool(({ inviteId }) => onRow(inviteId, revoke)),
+        regenerateProfileInvite: selfTool(async () => {
           await service.inTurn(revokeAllLinks);
           return { invite: await service.inTurn(issueProfileLink) };
         }),
-        syncMailbox: ownTool(() => service.syncMailbox()),
-        listInvites: ownTool(async (input) => {
+        syncMailbox: selfTool(() => service.syncMailbox()),
+        listInvites: selfTool(async (input) => {
           const filter = parseInput(filterSchema, input, 'Invalid filter');
           return {
             invites: await service.context.rows.table.list(filter, { sortBy: ['-createdAt'] }),
@@ -89,9 +90,4 @@ export function provideInvites(): void {
 
 function parseChoices(input: object) {
   return parseInput(choicesSchema, input, 'Invalid invite');
-}
-
-/** A package that could issue or read a link could let anybody into the user's groups. */
-function ownTool<Input, Output>(run: (input: Input) => Promise<Output>) {
-  return { accessLevel: AccessLevel.Self, run };
 }

@@ -1,6 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract, selfTool } from '../../sdk/contracts/provider/system-provider';
 import { getLocalFoldersContractDefinition } from '../../sdk/contracts/system/local-folders';
 import type { LocalFoldersContract } from '../../sdk/contracts/system/local-folders-shape';
 import type {
@@ -54,10 +54,7 @@ export function provideLocalFolders(): void {
       });
       return {
         tools: {
-          requestGrant: {
-            accessLevel: AccessLevel.Self,
-            run: (request) => folders.requestGrant(request, pickFolder),
-          },
+          requestGrant: selfTool((request) => folders.requestGrant(request, pickFolder)),
           listGrants: granted((_input, caller) => folders.listGrants(caller)),
           revokeGrant: granted(folders.revokeGrant),
           list: granted(folders.list),

@@ -1,7 +1,6 @@
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract, readerTool } from '../../sdk/contracts/provider/system-provider';
 import { getMentionsContractDefinition } from '../../sdk/contracts/system/mentions';
 import type { MentionsContract } from '../../sdk/contracts/system/mentions-shape';
-import { AccessLevel } from '../../sdk/system/levels';
 import { resolveMentions } from '../mentions/resolve';
 import { searchMentions } from '../mentions/search';
 import { getDeviceRuntime } from '../runtime/device-runtime';
@@ -13,14 +12,12 @@ export function provideMentions(): void {
     return {
       observables: { changes: mentionWatch.changes, triggers: mentionWatch.triggers },
       tools: {
-        search: {
-          accessLevel: AccessLevel.Reader,
-          run: async (input) => ({ results: await searchMentions(userContext, input) }),
-        },
-        resolve: {
-          accessLevel: AccessLevel.Reader,
-          run: async (input) => ({ results: await resolveMentions(userContext, input) }),
-        },
+        search: readerTool(async (input) => ({
+          results: await searchMentions(userContext, input),
+        })),
+        resolve: readerTool(async (input) => ({
+          results: await resolveMentions(userContext, input),
+        })),
       },
     };
   });

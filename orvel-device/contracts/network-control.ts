@@ -1,13 +1,9 @@
-import {
-  provideSystemContract,
-  type SystemTool,
-} from '../../sdk/contracts/provider/system-provider';
+import { ownerTool, provideSystemContract } from '../../sdk/contracts/provider/system-provider';
 import { getNetworkControlContractDefinition } from '../../sdk/contracts/system/network';
 import type {
   NetworkControlContract,
   NetworkControlResult,
 } from '../../sdk/contracts/system/network-shape';
-import { AccessLevel } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import * as control from '../diagnostics/network-control';
 import { getDeviceRuntime } from '../runtime/device-runtime';
@@ -41,12 +37,8 @@ export function provideNetworkControl(): void {
 }
 
 /** An operation that breaks off is one that did not complete, and says why. */
-function operation<Input>(
-  operate: (input: Input) => Promise<NetworkControlResult>,
-): SystemTool<Input, NetworkControlResult> {
-  return {
-    accessLevel: AccessLevel.Owner,
-    run: (input) =>
-      operate(input).catch((error) => ({ success: false, message: errorMessage(error) })),
-  };
+function operation<Input>(operate: (input: Input) => Promise<NetworkControlResult>) {
+  return ownerTool((input: Input) =>
+    operate(input).catch((error) => ({ success: false, message: errorMessage(error) })),
+  );
 }

@@ -1,18 +1,12 @@
 import { isForLocalUser } from '../../sdk/contracts/provider/dispatch-authority';
-import {
-  provideSystemContract,
-  type SystemTool,
-} from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract, readerTool } from '../../sdk/contracts/provider/system-provider';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type {
   NotificationsContract,
   NotifyInput,
 } from '../../sdk/contracts/system/notifications-shape';
 import type { ToolRunContext } from '../../sdk/contracts/types';
-import { AccessLevel } from '../../sdk/system/levels';
 import { getNotificationsService } from '../runtime/device-runtime';
-
-const accessLevel = AccessLevel.Reader;
 
 export function provideNotifications(): void {
   provideSystemContract<NotificationsContract>(
@@ -23,40 +17,28 @@ export function provideNotifications(): void {
         groupId: dataContextId,
         sourcePackageId: callerPackageId,
       });
-      const delivery: SystemTool<object, { accepted: boolean }> = {
-        accessLevel,
-        async run(record, { incomingCallContext: { callerUserId, callerPublicKey } }) {
-          await service.receive(record, { userId: callerUserId, publicKey: callerPublicKey });
-          return { accepted: true };
-        },
-      };
+      const delivery = readerTool(async (record: object, { incomingCallContext }) => {
+        const { callerUserId, callerPublicKey } = incomingCallContext;
+        await service.receive(record, { userId: callerUserId, publicKey: callerPublicKey });
+        return { accepted: true };
+      });
       return {
         observables: { summary: service.summary },
         tools: {
-          notify: {
-            accessLevel,
-            async run(input, run) {
-              assertMaySpeakTo(input, run);
-              return { queued: await service.notify(input, sourceOf(run)) };
-            },
-          },
+          notify: readerTool(async (input, run) => {
+            assertMaySpeakTo(input, run);
+            return { queued: await service.notify(input, sourceOf(run)) };
+          }),
           deliverNotification: delivery,
           deliverRetraction: delivery,
-          retractNotifications: {
-            accessLevel,
-            async run(input, run) {
-              assertMaySpeakTo(input, run);
-              return { retracted: await service.retract(input, sourceOf(run)) };
-            },
-          },
-          listNotifications: {
-            accessLevel,
-            run: async (query) => ({ notifications: await service.list(query) }),
-          },
-          actOnNotifications: {
-            accessLevel,
-            run: async (input) => ({ updated: await service.act(input) }),
-          },
+          retractNotifications: readerTool(async (input, run) => {
+            assertMaySpeakTo(input, run);
+            return { retracted: await service.retract(input, sourceOf(run)) };
+          }),
+          listNotifications: readerTool(async (query) => ({
+            notifications: await service.list(query),
+          })),
+          actOnNotifications: readerTool(async (input) => ({ updated: await service.act(input) })),
         },
       };
     },

@@ -1,5 +1,10 @@
 import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import {
+  adminTool,
+  provideSystemContract,
+  readerTool,
+  writerTool,
+} from '../../sdk/contracts/provider/system-provider';
 import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
 import type { PackagesContract } from '../../sdk/contracts/system/packages-shape';
 import { getUserAccessLevel } from '../../sdk/data/authority/authority';
@@ -11,8 +16,6 @@ import { PackageManager, requireDataContext } from '../packages/package-manager'
 import { findOfferedPackages } from '../packages/removed-packages';
 import { reportRequirements } from '../packages/requirements-report';
 
-const { Reader, Writer, Admin } = AccessLevel;
-
 export function providePackages(): void {
   provideSystemContract<PackagesContract>(getPackagesContractDefinition, (dataContext) => {
     const manager = new PackageManager(dataContext);
@@ -20,70 +23,48 @@ export function providePackages(): void {
     return {
       observables: { runtimeStates: packageLoaderOf(dataContext).runtimeStates },
       tools: {
-        getCapabilities: {
-          accessLevel: Reader,
-          run: () => ({ capabilities: { fileSystem: peekPackagesHost() !== undefined } }),
-        },
-        listPackages: {
-          accessLevel: Reader,
-          async run() {
-            const rows = await Packages(dataContext).list({}, { sortBy: ['name'] });
-            return {
-              packages: await Promise.all(rows.map((row) => summarizePackage(dataContext, row))),
-            };
-          },
-        },
-        getPackage: {
-          accessLevel: Reader,
-          run: async ({ packageId }) => ({
-            package: await describePackage(dataContext, packageId),
-          }),
-        },
-        listPackagesToAdd: {
-          accessLevel: Reader,
-          async run() {
-            const found = await findOfferedPackages(dataContext);
-            return { packages: await Promise.all(found.map(describePackageToAdd)) };
-          },
-        },
-        getPackageRequirements: {
-          accessLevel: Reader,
-          async run({ packageId, fromDataContextId = dataContextId }) {
+        getCapabilities: readerTool(() => ({
+          capabilities: { fileSystem: peekPackagesHost() !== undefined },
+        })),
+        listPackages: readerTool(async () => {
+          const rows = await Packages(dataContext).list({}, { sortBy: ['name'] });
+          return {
+            packages: await Promise.all(rows.map((row) => summarizePackage(dataContext, row))),
+          };
+        }),
+        getPackage: readerTool(async ({ packageId }) => ({
+          package: await describePackage(dataContext, packageId),
+        })),
+        listPackagesToAdd: readerTool(async () => {
+          const found = await findOfferedPackages(dataContext);
+          return { packages: await Promise.all(found.map(describePackageToAdd)) };
+        }),
+        getPackageRequirements: readerTool(
+          async ({ packageId, fromDataContextId = dataContextId }) => {
             const source = requireDataContext(dataContext, fromDataContextId);
             return { requirements: await reportRequirements(dataContext, packageId, source) };
           },
-        },
-        uninstallPackage: {
-          accessLevel: Admin,
-          run: ({ packageId }) => manager.uninstall(packageId),
-        },
+        ),
+        uninstallPackage: adminTool(({ packageId }) => manager.uninstall(packageId)),
 
-        createPackage: { accessLevel: Writer, run: (input) => manager.create(input) },
-        importPackage: { accessLevel: Writer, run: (input) => manager.import(input) },
-        clonePackage: { accessLevel: Writer, run: (input) => manager.clone(input) },
-        installPackage: { accessLevel: Admin, run: (input) => manager.install(input) },
-        reloadPackage: { accessLevel: Reader, run: ({ packageId }) => manager.reload(packageId) },
-        reloadAllPackages: { accessLevel: Reader, run: () => manager.reloadAll() },
-        promotePackageVersion: { accessLevel: Admin, run: (input) => manager.promote(input) },
-        linkRemoteRepo: { accessLevel: Admin, run: (input) => manager.linkRemoteRepo(input) },
-        installDefaultPackages: {
-          accessLevel: Admin,
-          run: async () => ({
-            installed: await getPackagesHost().installDefaultPackages(dataContextId),
-          }),
-        },
-        activatePackageVersion: {
-          accessLevel: Reader,
-          async run(input, { actorUserId }) {
-            const level = await getUserAccessLevel(dataContext, actorUserId ?? userContext.userId);
-            if (input.scope === 'group' && level < Admin) {
-              throw new Error(
-                'Permission denied: only an Admin can select a version for the group',
-              );
-            }
-            return manager.activate(input);
-          },
-        },
+        createPackage: writerTool((input) => manager.create(input)),
+        importPackage: writerTool((input) => manager.import(input)),
+        clonePackage: writerTool((input) => manager.clone(input)),
+        installPackage: adminTool((input) => manager.install(input)),
+        reloadPackage: readerTool(({ packageId }) => manager.reload(packageId)),
+        reloadAllPackages: readerTool(() => manager.reloadAll()),
+        promotePackageVersion: adminTool((input) => manager.promote(input)),
+        linkRemoteRepo: adminTool((input) => manager.linkRemoteRepo(input)),
+        installDefaultPackages: adminTool(async () => ({
+          installed: await getPackagesHost().installDefaultPackages(dataContextId),
+        })),
+        activatePackageVersion: readerTool(async (input, { actorUserId }) => {
+          const level = await getUserAccessLevel(dataContext, actorUserId ?? userContext.userId);
+          if (input.scope === 'group' && level < AccessLevel.Admin) {
+            throw new Error('Permission denied: only an Admin can select a version for the group');
+          }
+          return manager.activate(input);
+        }),
       },
     };
   });

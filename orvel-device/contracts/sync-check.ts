@@ -1,7 +1,10 @@
-import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import {
+  ownerTool,
+  provideSystemContract,
+  readerTool,
+} from '../../sdk/contracts/provider/system-provider';
 import { getSyncCheckContractDefinition } from '../../sdk/contracts/system/sync-check';
 import type { SyncCheckContract } from '../../sdk/contracts/system/sync-check-shape';
-import { AccessLevel } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { getSyncGaps } from '../diagnostics/stores';
 import { getDeviceRuntime } from '../runtime/device-runtime';
@@ -20,9 +23,8 @@ export function provideSyncCheck(): void {
     return {
       observables: { status: statusMonitor.syncCheckStatus },
       tools: {
-        countChanges: {
-          accessLevel: AccessLevel.Reader,
-          run: (request, { incomingCallContext: { callerUserId, callerDeviceId } }) =>
+        countChanges: readerTool(
+          (request, { incomingCallContext: { callerUserId, callerDeviceId } }) =>
             countsByUserId.run(callerUserId, async () => {
               const link = callerDeviceId ? connectionManager.getLink(callerDeviceId) : undefined;
               if (callerDeviceId && !link)
@@ -32,23 +34,17 @@ export function provideSyncCheck(): void {
               const store = await syncEngine.store(dataContext.dataContextId);
               return store.countChanges(request, turn);
             }),
-        },
-        getSyncGaps: {
-          accessLevel: AccessLevel.Reader,
-          run: async ({ dataContextId }) => ({ gaps: await getSyncGaps(runtime, dataContextId) }),
-        },
-        checkSyncGaps: {
-          accessLevel: AccessLevel.Reader,
-          async run({ dataContextId }) {
-            if (dataContextId) await syncEngine.store(dataContextId); // fails for an unknown one
-            return syncEngine.gaps.checkSyncGaps(dataContextId);
-          },
-        },
-        repairSyncGaps: {
-          accessLevel: AccessLevel.Owner,
-          run: ({ dataContextId, deviceId }) =>
-            syncEngine.gaps.repairSyncGaps(dataContextId, deviceId),
-        },
+        ),
+        getSyncGaps: readerTool(async ({ dataContextId }) => ({
+          gaps: await getSyncGaps(runtime, dataContextId),
+        })),
+        checkSyncGaps: readerTool(async ({ dataContextId }) => {
+          if (dataContextId) await syncEngine.store(dataContextId); // fails for an unknown one
+          return syncEngine.gaps.checkSyncGaps(dataContextId);
+        }),
+        repairSyncGaps: ownerTool(({ dataContextId, deviceId }) =>
+          syncEngine.gaps.repairSyncGaps(dataContextId, deviceId),
+        ),
       },
     };
   });

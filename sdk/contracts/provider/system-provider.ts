@@ -1,7 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { withoutEmptyFields } from '../../orm/schema/fields';
 import { orvelSystemPackageId } from '../../system/ids';
-import type { AccessLevel } from '../../system/levels';
+import { AccessLevel } from '../../system/levels';
 import type { ContractShape } from '../consumer/consumer';
 import type {
   ContractDefinition,
@@ -35,13 +35,24 @@ type ToolAdmission =
   | { accessLevel: AccessLevel; authorityPropagation?: undefined }
   | { accessLevel?: undefined; authorityPropagation: 'preserve' };
 
+/** Tools for callers of that level and above: `vacuum: ownerTool(() => storage.vacuum())`. */
+export const readerTool = toolFor(AccessLevel.Reader);
+export const writerTool = toolFor(AccessLevel.Writer);
+export const adminTool = toolFor(AccessLevel.Admin);
+export const ownerTool = toolFor(AccessLevel.Owner);
+export const selfTool = toolFor(AccessLevel.Self);
+
+export function toolFor(accessLevel: AccessLevel) {
+  return <Input, Output>(
+    run: SystemTool<Input, Output>['run'],
+  ): { accessLevel: AccessLevel; run: typeof run } => ({ accessLevel, run });
+}
+
 /**
  * Registers the provider of a system contract. `provide` runs once for each endpoint.
  *
  *     provideSystemContract<NotesContract>(getNotesDefinition, (dataContext) => ({
- *       tools: {
- *         count: { accessLevel: AccessLevel.Reader, run: () => Notes(dataContext).count() },
- *       },
+ *       tools: { count: readerTool(() => Notes(dataContext).count()) },
  *     }));
  */
 export function provideSystemContract<Shape extends ContractShape>(
