@@ -169,30 +169,17 @@ test("one package's backlog of runs that do not end keeps no other package waiti
   assert.equal(hogged.length, 8);
 });
 
-test('on a full disk, a run is noted once there is room again, and is not made twice', async (t) => {
+test('on a full disk, a tool that has run is not woken again and again', async (t) => {
   captureConsole(t);
   const { userContext, personal, databaseOf } = await openDevice(t);
   const payloads = await install(personal);
-  for (const payload of ['a', 'b']) {
-    await schedulerIn(personal).schedule({ ...ring, at: Date.now(), payload });
-  }
+  await schedulerIn(personal).schedule({ ...ring, at: 1, payload: 'a' });
   await databaseOf().exec(`CREATE TRIGGER full BEFORE DELETE ON Schedules
-    BEGIN SELECT RAISE(FAIL, 'disk full'); END`);
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+    WHEN OLD.payload = '"a"' BEGIN SELECT RAISE(FAIL, 'disk full'); END`);
   await startScheduler(userContext);
-  const settle = async () => {
-    for (let turn = 0; turn < 50; turn++) await nextTurn();
-  };
-  await settle();
-  t.mock.timers.tick(60_000);
-  await settle();
-  await databaseOf().exec('DROP TRIGGER full');
-  t.mock.timers.tick(60_000);
-  await settle();
-  assert.deepEqual(
-    [payloads.toSorted(), await schedulerIn(personal).list()],
-    [['a', 'b'], { schedules: [] }],
-  );
+  await schedulerIn(personal).schedule({ ...ring, at: 2, payload: 'b' });
+  await eventually(async () => assert.equal((await Schedules(personal).list()).length, 1));
+  assert.deepEqual(payloads.toSorted(), ['a', 'b']);
 });
 
 test('a schedule waits for a provider that is missing', async (t) => {
@@ -207,27 +194,6 @@ test('a schedule waits for a provider that is missing', async (t) => {
   const payloads = await install(personal);
   await untilNoneLeft(personal);
   assert.deepEqual(payloads, ['kept']);
-});
-
-test('a schedule that was missed under a clock that was ahead runs once that is set right', async (t) => {
-  captureConsole(t);
-  const { userContext, personal } = await openDevice(t);
-  await Packages(personal).signAndSave(packageRow({ packageId }));
-  await install(personal);
-  const { schedule } = schedulerIn(personal);
-  const realNow = Date.now;
-  let aheadMs = DAY_MS;
-  t.mock.method(Date, 'now', () => realNow() + aheadMs);
-  await schedule({ ...ring, at: realNow(), payload: 'kept' });
-  loaderOf(personal).contractRegistry.unregister(packageId);
-  await startScheduler(userContext);
-  await eventually(async () => assert.ok((await Schedules(personal).list())[0]?.misses));
-
-  aheadMs = 0;
-  const payloads = await install(personal);
-  await schedule({ ...ring, at: realNow(), payload: 'next' });
-  await untilNoneLeft(personal);
-  assert.deepEqual(payloads.sort(), ['kept', 'next']);
 });
 
 test("a reminder outlives its package's releases, also one that is just taking over", async (t) => {
@@ -267,14 +233,14 @@ test("a reminder outlives its package's releases, also one that is just taking o
   assert.deepEqual(payloads, ['pill', 'pill']);
 });
 
-test('a schedule waits in silence for its package, and is forgotten a month after the first miss', async (t) => {
+test('a schedule waits in silence for its package, and is forgotten a month after its time', async (t) => {
   const printed = captureConsole(t);
   const identity = newIdentity();
   const now = Date.now();
   t.mock.timers.enable({ apis: ['Date'], now });
   const before = await openDevice(t, identity);
   await install(before.personal); // without a row in `Packages`
-  await schedulerIn(before.personal).schedule({ ...ring, at: now - 30 * DAY_MS });
+  await schedulerIn(before.personal).schedule({ ...ring, at: now });
   await before.close();
   for (const [day, isKept] of [
     [0, true],

@@ -16,7 +16,7 @@ import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import { type Schedule, Schedules } from './schedules';
-import { hasTool, type WakeOutcome, wakeTool } from './wake-tool';
+import { hasTool, wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
@@ -38,7 +38,7 @@ const PAYLOAD_BYTES = `SELECT total(octet_length(payload)) AS bytes FROM Schedul
 const LONGEST_WAIT_MS = 60_000;
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 3_600_000;
-/** An uninstalled package may be back by now, of which this device has yet to hear if it was off. */
+/** An uninstalled package may come back, and a restored group gets its packages only as it syncs. */
 const KEPT_WITHOUT_PACKAGE_MS = 30 * 86_400_000;
 
 const schedulersByUserContext = new WeakMap<UserContext, Scheduler>();
@@ -65,13 +65,10 @@ class Scheduler {
   readonly #schedules: ReturnType<typeof Schedules>;
   readonly #inserts = new KeyedQueue();
   readonly #runsByScheduleId = new Map<string, { packageId: string; ended: Promise<void> }>();
-  /** Outcomes that could not be written, as on a full disk. The writing is repeated, and not the run. */
-  readonly #unstoredOutcomes = new Map<string, WakeOutcome>();
-  /** Schedules whose outcome could not be written. They are tried again after a minute. */
+  /** Schedules whose outcome could not be written, as on a full disk. None runs again before the next start. */
   readonly #stuckIds = new Set<string>();
   #state: 'new' | 'running' | 'disposed' = 'new';
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #reviewedAt = 0;
 
   readonly #review = coalesce(() =>
     this.#runDue().catch((error) => {
@@ -186,9 +183,6 @@ class Scheduler {
   }
 
   async #runDue(): Promise<void> {
-    // After a clock that was ahead, the next try of what was missed would be as far away.
-    if (Date.now() < this.#reviewedAt - LONGEST_WAIT_MS) await this.#forgetMisses();
-    this.#reviewedAt = Date.now();
     while (this.#state === 'running') {
       const next = await this.#findNext();
       if (!next || this.#state !== 'running') return;
@@ -221,61 +215,40 @@ class Scheduler {
 
   async #run(schedule: Schedule): Promise<void> {
     const { scheduleId } = schedule;
-    let outcome = this.#unstoredOutcomes.get(scheduleId);
-    this.#unstoredOutcomes.delete(scheduleId);
     try {
-      outcome ??= await this.#wake(schedule);
-      await this.#store(schedule, outcome);
+      await this.#wake(schedule);
     } catch (error) {
+      this.#stuckIds.add(scheduleId);
       console.error(`Could not store the outcome of schedule ${scheduleId}:`, error);
-      if (outcome) this.#unstoredOutcomes.set(scheduleId, outcome);
-      this.#letWait(scheduleId);
     }
     await nextTurn(); // or a long backlog would hold up everything else
     this.#runsByScheduleId.delete(scheduleId);
     void this.#review();
   }
 
-  async #wake(schedule: Schedule): Promise<WakeOutcome> {
-    const { toolName, packageId } = schedule;
+  async #wake(schedule: Schedule): Promise<void> {
+    const { scheduleId, toolName, packageId } = schedule;
     const outcome = await wakeTool(this.#userContext, schedule);
+    if (outcome.kind === 'missed') return this.#postpone(schedule, outcome.error);
     if (outcome.kind === 'failed') {
       console.error(
         `Scheduled tool ${toolName} of package ${packageId} failed: ${errorMessage(outcome.error)}`,
       );
+      if (this.#state === 'disposed') return; // the exit may have stopped its package under it
     }
-    return outcome;
-  }
-
-  async #store(schedule: Schedule, outcome: WakeOutcome): Promise<void> {
-    if (outcome.kind === 'missed') return this.#postpone(schedule, outcome.error);
-    // The exit may have stopped its package under it.
-    if (outcome.kind === 'failed' && this.#state === 'disposed') return;
-    await this.#schedules.delete(schedule.scheduleId);
-  }
-
-  #letWait(scheduleId: string): void {
-    this.#stuckIds.add(scheduleId);
-    const tryAgain = () => {
-      this.#stuckIds.delete(scheduleId);
-      void this.#review();
-    };
-    unrefTimer(setTimeout(tryAgain, LONGEST_WAIT_MS));
+    await this.#schedules.delete(scheduleId);
   }
 
   /**
-   * Puts off a schedule that has nobody to run it, longer each time, and deletes it after a month without its package.
-   * Only what the user could mend is logged: not a removed group, nor a package that is disabled or gone.
+   * Puts off a schedule that has nobody to run it, longer each time, and deletes it a month after its time if its
+   * package is gone. Only what the user could mend is logged: not a removed group, nor a package that is disabled or gone.
    */
   async #postpone(schedule: Schedule, error: unknown): Promise<void> {
-    const { scheduleId, dataContextId, toolName, packageId, misses } = schedule;
+    const { scheduleId, dataContextId, toolName, packageId, at, misses } = schedule;
     const { userId, userDataContext, groupDataContexts } = this.#userContext;
     const store = dataContextId === userId ? userDataContext : groupDataContexts.get(dataContextId);
     const installed = store && (await Packages(store).get(packageId));
-    const missingSince = store && !installed ? (schedule.missingSince ?? Date.now()) : undefined;
-    const isOverdue =
-      missingSince !== undefined && Date.now() - missingSince > KEPT_WITHOUT_PACKAGE_MS;
-    if (isOverdue) {
+    if (store && !installed && Date.now() - at > KEPT_WITHOUT_PACKAGE_MS) {
       await this.#schedules.delete(scheduleId);
       return;
     }
@@ -285,6 +258,6 @@ class Scheduler {
       );
     }
     const dueAt = Date.now() + Math.min(FIRST_RETRY_MS * 2 ** misses, LONGEST_RETRY_MS);
-    await this.#schedules.update({ ...schedule, dueAt, misses: misses + 1, missingSince });
+    await this.#schedules.update({ ...schedule, dueAt, misses: misses + 1 });
   }
 }

@@ -12,10 +12,6 @@ const scheduleSchema = z.object({
   at: z.number().describe('The time that the package asked for'),
   dueAt: z.number().describe('The time of the next try: later than asked after a miss'),
   misses: z.number().describe('How often no provider was there to run it'),
-  missingSince: z
-    .number()
-    .optional()
-    .describe('The first miss since its package was last in the store'),
   callerUserId: z
     .string()
     .optional()

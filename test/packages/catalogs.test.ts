@@ -82,7 +82,7 @@ test('a scheduled run whose worker dies is repeated; one that fails by itself is
     { packageId, dataContextId: personal.dataContextId },
   ];
   for (const toolName of ['fail', 'hang'])
-    await scheduler.schedule(owner, { ...contract, toolName, at: 0 });
+    await scheduler.schedule(owner, { ...contract, toolName, at: Date.now() });
   await startScheduler(userContext);
   await eventually(async () => assert.equal((await scheduler.list(owner)).length, 1));
   assert.match(printed(), /fail of package \w+ failed: .*Not today/);
