@@ -8,7 +8,7 @@ import type { TestContext } from 'node:test';
 import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
-import type { InvitesContract, InviteTools } from '../../sdk/contracts/system/invites-shape';
+import type { InvitesContract } from '../../sdk/contracts/system/invites-shape';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
@@ -74,7 +74,7 @@ export function documentIn(refusal: Error): string {
 export class Host {
   program!: Program<IdentityCommands>;
   identity!: IdentityTools;
-  invites!: InviteTools;
+  invites!: InvitesContract['tools'];
   notifications!: NotificationsContract['tools'];
   readonly #home = scratchFolder();
   readonly #env: Record<string, string>;

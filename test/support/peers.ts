@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import type { ContractShape } from '../../sdk/contracts/consumer/consumer';
 import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
-import type { InvitesContract, InviteTools } from '../../sdk/contracts/system/invites-shape';
+import type { InvitesContract } from '../../sdk/contracts/system/invites-shape';
 import type { ContractDefinition } from '../../sdk/contracts/types';
 import { newKeys } from '../../sdk/crypto/keys';
 import type { GroupMemberRole } from '../../sdk/system/levels';
@@ -62,7 +62,7 @@ export async function admit(approver: Peer, groupId: string, joiner: Peer, role:
 }
 
 /** The Invites tools as that peer's window has them. */
-export function invitesOn(peer: Peer, caller?: Caller): InviteTools {
+export function invitesOn(peer: Peer, caller?: Caller): InvitesContract['tools'] {
   return contractOn<InvitesContract>(peer, getInvitesContractDefinition(), caller).tools;
 }
 

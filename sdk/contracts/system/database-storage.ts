@@ -5,13 +5,11 @@ import { declareSystemContract, freshCopies, tool } from './declare';
 export const STORAGE_CONTRACT_VERSION = 1;
 
 export interface StorageContract {
-  tools: StorageTools;
-}
-
-export interface StorageTools {
-  getStorage(): Promise<{ databases: DatabaseUsage[] }>;
-  vacuum(input?: { dataContextIds?: string[] }): Promise<{ databases: VacuumedDatabase[] }>;
-  purgeRemovedGroups(input?: { groupIds?: string[]; orphans?: boolean }): Promise<PurgeResult>;
+  tools: {
+    getStorage(): Promise<{ databases: DatabaseUsage[] }>;
+    vacuum(input?: { dataContextIds?: string[] }): Promise<{ databases: VacuumedDatabase[] }>;
+    purgeRemovedGroups(input?: { groupIds?: string[]; orphans?: boolean }): Promise<PurgeResult>;
+  };
 }
 
 export interface DatabaseUsage {

@@ -5,11 +5,9 @@ import { declareSystemContract, fieldsOf, freshCopies, tool } from './declare';
 export const GROUP_MEMBERS_CONTRACT_VERSION = 1;
 
 export interface GroupMembersContract {
-  tools: GroupMembersTools;
-}
-
-export interface GroupMembersTools {
-  getMembers(): Promise<{ dataContextId: string; personal: boolean; members: ContextMember[] }>;
+  tools: {
+    getMembers(): Promise<{ dataContextId: string; personal: boolean; members: ContextMember[] }>;
+  };
 }
 
 export interface ContextMember {

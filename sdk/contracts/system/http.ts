@@ -10,13 +10,11 @@ export const HTTP_MAX_BODY_BYTES = 8 * 1024 * 1024;
 export const httpProviderPackageId = orvelSystemPackageId;
 
 export interface HttpContract {
-  tools: HttpTools;
-}
-
-export interface HttpTools {
-  request(input: HttpRequest): Promise<HttpResponse>;
-  cancel(input: { requestId: string }): Promise<{ cancelled: boolean }>;
-  describePolicy(input: { packageId: string }): Promise<HttpPolicyDescription>;
+  tools: {
+    request(input: HttpRequest): Promise<HttpResponse>;
+    cancel(input: { requestId: string }): Promise<{ cancelled: boolean }>;
+    describePolicy(input: { packageId: string }): Promise<HttpPolicyDescription>;
+  };
 }
 
 export interface HttpRequest {

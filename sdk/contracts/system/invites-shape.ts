@@ -10,47 +10,45 @@ import type { GroupMemberRole, TrustLevel } from '../../system/levels';
 
 /** The types of the Invites contract's members, for its consumers and its provider. */
 export interface InvitesContract {
-  tools: InviteTools;
-}
+  tools: {
+    createContactInvite(input?: {
+      profile?: boolean;
+      expiresInMs?: number;
+    }): Promise<{ invite: IssuedInvite }>;
+    createGroupInvite(input: {
+      groupId: string;
+      role?: GroupMemberRole;
+      mode?: GroupInviteMode;
+      expiresInMs?: number;
+      uses?: InviteUses;
+    }): Promise<{ invite: IssuedInvite }>;
+    inviteContactToGroup(input: {
+      groupId: string;
+      userId: string;
+      role?: GroupMemberRole;
+    }): Promise<{ result: InviteResult }>;
 
-export interface InviteTools {
-  createContactInvite(input?: {
-    profile?: boolean;
-    expiresInMs?: number;
-  }): Promise<{ invite: IssuedInvite }>;
-  createGroupInvite(input: {
-    groupId: string;
-    role?: GroupMemberRole;
-    mode?: GroupInviteMode;
-    expiresInMs?: number;
-    uses?: InviteUses;
-  }): Promise<{ invite: IssuedInvite }>;
-  inviteContactToGroup(input: {
-    groupId: string;
-    userId: string;
-    role?: GroupMemberRole;
-  }): Promise<{ result: InviteResult }>;
+    previewInvite(input: { token: string }): Promise<{ preview: InvitePreview }>;
+    acceptInvite(input: {
+      token?: string;
+      inviteId?: string;
+      trustLevel?: TrustLevel;
+    }): Promise<{ result: InviteResult }>;
+    declineInvite(input: { inviteId: string }): Promise<{ result: InviteResult }>;
+    approveJoinRequest(input: {
+      inviteId: string;
+      role?: GroupMemberRole;
+    }): Promise<{ result: InviteResult }>;
+    denyJoinRequest(input: { inviteId: string }): Promise<{ result: InviteResult }>;
 
-  previewInvite(input: { token: string }): Promise<{ preview: InvitePreview }>;
-  acceptInvite(input: {
-    token?: string;
-    inviteId?: string;
-    trustLevel?: TrustLevel;
-  }): Promise<{ result: InviteResult }>;
-  declineInvite(input: { inviteId: string }): Promise<{ result: InviteResult }>;
-  approveJoinRequest(input: {
-    inviteId: string;
-    role?: GroupMemberRole;
-  }): Promise<{ result: InviteResult }>;
-  denyJoinRequest(input: { inviteId: string }): Promise<{ result: InviteResult }>;
-
-  revokeInvite(input: { inviteId: string }): Promise<{ result: InviteResult }>;
-  regenerateProfileInvite(): Promise<{ invite: IssuedInvite }>;
-  syncMailbox(): Promise<{ received: number; sent: number }>;
-  listInvites(input?: {
-    status?: InviteStatus;
-    direction?: Invite['direction'];
-  }): Promise<{ invites: Invite[] }>;
+    revokeInvite(input: { inviteId: string }): Promise<{ result: InviteResult }>;
+    regenerateProfileInvite(): Promise<{ invite: IssuedInvite }>;
+    syncMailbox(): Promise<{ received: number; sent: number }>;
+    listInvites(input?: {
+      status?: InviteStatus;
+      direction?: Invite['direction'];
+    }): Promise<{ invites: Invite[] }>;
+  };
 }
 
 export interface IssuedInvite {

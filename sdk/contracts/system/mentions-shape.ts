@@ -2,14 +2,12 @@ import type { MentionTarget } from '../../mentions/links';
 
 /** The types of the Mentions contract's members, for its consumers and its provider. */
 export interface MentionsContract {
-  tools: MentionsTools;
+  tools: {
+    search(input: MentionSearchInput): Promise<{ results: MentionResult[] }>;
+    /** One result for each reference, in their order. */
+    resolve(input: MentionResolveInput): Promise<{ results: ResolvedMention[] }>;
+  };
   observables: { changes: number; triggers: string[] };
-}
-
-export interface MentionsTools {
-  search(input: MentionSearchInput): Promise<{ results: MentionResult[] }>;
-  /** One result for each reference, in their order. */
-  resolve(input: MentionResolveInput): Promise<{ results: ResolvedMention[] }>;
 }
 
 export interface MentionSearchInput {

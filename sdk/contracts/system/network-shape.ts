@@ -4,22 +4,20 @@ import type { TrustLevel } from '../../system/levels';
 
 /** The types of the Network Diagnostics contract's members, for its consumers and its provider. */
 export interface NetworkDiagnosticsContract {
-  tools: NetworkDiagnosticsTools;
+  tools: {
+    getMeshStats(input?: { limit?: number }): Promise<{ stats: object }>;
+    getOverview(): Promise<{ overview: NetworkOverview }>;
+    getConnections(): Promise<{ connections: ConnectionSummary[] }>;
+    getGroupSyncStatus(input?: { groupId?: string }): Promise<{ groups: GroupSyncStatus[] }>;
+    getDeviceDetails(input: { deviceId: string }): Promise<{ device?: DeviceDetails }>;
+    getGroupDetails(input: { groupId: string }): Promise<{ group?: GroupDetails }>;
+    getDisconnectedDevices(): Promise<{ devices: DisconnectedDevice[] }>;
+    queryRemoteLogs(input: { deviceId: string; query?: RemoteLogQuery }): Promise<RemoteLogs>;
+    getSyncRecoveryEntries(input?: {
+      dataContextId?: string;
+    }): Promise<{ entries: SyncRecoveryListEntry[] }>;
+  };
   observables: { status: NetworkStatus };
-}
-
-export interface NetworkDiagnosticsTools {
-  getMeshStats(input?: { limit?: number }): Promise<{ stats: object }>;
-  getOverview(): Promise<{ overview: NetworkOverview }>;
-  getConnections(): Promise<{ connections: ConnectionSummary[] }>;
-  getGroupSyncStatus(input?: { groupId?: string }): Promise<{ groups: GroupSyncStatus[] }>;
-  getDeviceDetails(input: { deviceId: string }): Promise<{ device?: DeviceDetails }>;
-  getGroupDetails(input: { groupId: string }): Promise<{ group?: GroupDetails }>;
-  getDisconnectedDevices(): Promise<{ devices: DisconnectedDevice[] }>;
-  queryRemoteLogs(input: { deviceId: string; query?: RemoteLogQuery }): Promise<RemoteLogs>;
-  getSyncRecoveryEntries(input?: {
-    dataContextId?: string;
-  }): Promise<{ entries: SyncRecoveryListEntry[] }>;
 }
 
 /** The types of the Network Control contract's members. */

@@ -6,17 +6,15 @@ import type { NotificationLevel, NotificationRow } from '../../data/notification
 
 /** The types of the Notifications contract's members, for its consumers and its provider. */
 export interface NotificationsContract {
-  tools: NotificationsTools;
+  tools: {
+    notify(input: NotifyInput): Promise<{ queued: number }>;
+    deliverNotification(input: NotificationDelivery): Promise<{ accepted: boolean }>;
+    deliverRetraction(input: NotificationRetraction): Promise<{ accepted: boolean }>;
+    retractNotifications(input: RetractInput): Promise<{ retracted: number }>;
+    listNotifications(input?: NotificationQuery): Promise<{ notifications: NotificationRow[] }>;
+    actOnNotifications(input: NotificationActionInput): Promise<{ updated: number }>;
+  };
   observables: { summary: NotificationSummary };
-}
-
-export interface NotificationsTools {
-  notify(input: NotifyInput): Promise<{ queued: number }>;
-  deliverNotification(input: NotificationDelivery): Promise<{ accepted: boolean }>;
-  deliverRetraction(input: NotificationRetraction): Promise<{ accepted: boolean }>;
-  retractNotifications(input: RetractInput): Promise<{ retracted: number }>;
-  listNotifications(input?: NotificationQuery): Promise<{ notifications: NotificationRow[] }>;
-  actOnNotifications(input: NotificationActionInput): Promise<{ updated: number }>;
 }
 
 export interface NotifyInput {
