@@ -756,29 +756,6 @@ test("to keep a Writer's app neither approves its updates nor passes its draft o
   assert.equal(await isOwnBuild(version, group.userContext), false);
 });
 
-test('an old name that a Reader passes on goes again as soon as its owner hears of it', async () => {
-  const { bob, a, b, group } = await groupOf(Writer);
-  const eve = newIdentity('Eve');
-  await addMember(group, eve, Reader);
-  await bob.userContext.syncUserAndGroupObjects(bob.userId, bob.keys);
-  const rename = async (name: string) => {
-    await Users(bob.personal).save(signUserObject({ ...bob.user, name }, bob.keys.secretKey));
-    await untilCalled(name);
-  };
-  const untilCalled = (name: string) =>
-    eventually(async () => {
-      await converge(a, b);
-      for (const { dataContext } of [a, b])
-        assert.equal((await Users(dataContext).get(bob.userId))?.name, name);
-    });
-  await rename('Robert');
-  const replayed = forgeChange({ tableName: 'Users', recordId: bob.userId, value: bob.user });
-  await a.receive([replayed], { ...eve, publicKey: eve.keys.publicKey });
-  assert.equal((await Users(a.dataContext).get(bob.userId))?.name, 'Bob');
-  await untilCalled('Robert');
-  await rename('Bob');
-});
-
 test('no news brings back the group or the contact that its user has removed elsewhere', async () => {
   const [bob, ann] = [await openPerson('Bob'), await openPerson('Ann')];
   const group = await foundGroup(bob);

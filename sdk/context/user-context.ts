@@ -13,10 +13,8 @@ import type { Table } from '../orm/table/table';
 import type { DataSourceFactory, Row } from '../orm/types';
 import { hasIdForm } from '../util/ids';
 import { KeyedQueue } from '../util/keyed-queue';
-import { Throttle } from '../util/throttle';
 import { CrossStoreChanges, type CrossStoreHandler } from './cross-store-changes';
 import { DataContext } from './data-context';
-import { isEarlierProfile, rememberOwnProfile } from './earlier-profiles';
 import { copyOwnProfileTo, signOwnProfile } from './own-profile';
 import {
   followGroupKey,
@@ -27,9 +25,6 @@ import {
 import { StartUp } from './start-up';
 import './table-method-call';
 import type { LoadPackagesOptions } from './types';
-
-/** Keeps two devices of the user that cannot meet, under two names, from answering each other without end. */
-const PROFILE_RETURN_MS = 10_000;
 
 export interface PackageLoads {
   /** Finishes when the personal and the active store have loaded their packages. */
@@ -61,7 +56,6 @@ export class UserContext {
   readonly #startUp = new StartUp(this);
   /** An earlier copy that finished last would leave an outdated profile in the group. */
   readonly #groupUserSyncs = new KeyedQueue<DataContext>();
-  readonly #returnOfOwnProfile = new Throttle(() => this.#spreadOwnProfile(), PROFILE_RETURN_MS);
   #personalUserSubscription?: Subscription;
   #ownUserSubscription?: Subscription;
   #groupRowSubscription?: Subscription;
@@ -120,7 +114,6 @@ export class UserContext {
   }
 
   async syncMyUserToAllGroups(): Promise<void> {
-    await rememberOwnProfile(this);
     const groupContexts = [...this.groupDataContexts.values()];
     await Promise.all(groupContexts.map((context) => this.syncMyUserToGroup(context)));
   }
@@ -200,7 +193,6 @@ export class UserContext {
     this.#startUp.dispose();
     this.#personalUserSubscription?.unsubscribe();
     this.#ownUserSubscription?.unsubscribe();
-    this.#returnOfOwnProfile.dispose();
     this.#groupRowSubscription?.unsubscribe();
     this.#groupKeySubscription?.unsubscribe();
     this.#crossStoreChanges.dispose();
@@ -221,12 +213,7 @@ export class UserContext {
     const personalUsers = Users(this.userDataContext);
     this.#personalUserSubscription ??= this.subscribeToDataChangedAcrossAllGroups<User>(
       personalUsers,
-      async (change) => {
-        const { dataObject } = change.data;
-        if (dataObject.userId !== this.userId) return refreshPersonalUserRow(change);
-        if (change.dataContextId === this.userId || this.#disposed) return;
-        if (await isEarlierProfile(this, dataObject)) this.#returnOfOwnProfile.request();
-      },
+      refreshPersonalUserRow,
     );
     this.#groupRowSubscription ??= this.subscribeToDataChangedAcrossAllGroups(
       groupsTableName,
@@ -237,13 +224,10 @@ export class UserContext {
       followGroupKey,
     );
     this.#ownUserSubscription ??= personalUsers.dataChanged.subscribe(({ op, dataObject }) => {
-      if (op !== 'delete' && dataObject.userId === this.userId) this.#spreadOwnProfile();
-    });
-  }
-
-  #spreadOwnProfile(): void {
-    this.syncMyUserToAllGroups().catch((error) => {
-      console.error(`Error syncing current user ${this.userId} to groups:`, error);
+      if (op === 'delete' || dataObject.userId !== this.userId) return;
+      this.syncMyUserToAllGroups().catch((error) => {
+        console.error(`Error syncing current user ${this.userId} to groups:`, error);
+      });
     });
   }
 
