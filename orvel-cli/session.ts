@@ -2,6 +2,7 @@ import {
   type ContractConsumerMembers,
   createContractConsumerMembers,
 } from '../sdk/contracts/consumer/members';
+import { lazyMembers } from '../sdk/define/lazy-members';
 import { identityContractId } from '../sdk/system/ids';
 import { toolCatalogIds } from '../sdk/system/tool-catalog-ids';
 import { isPersonalStoreName } from '../shared/loopback-wire';
@@ -62,13 +63,17 @@ export class Session {
     return membersOf(this.host, contractId, this.groupId);
   }
 
-  /** Runs a tool of a system contract, here or on the chosen device. */
-  async runSystemTool<Result>(
+  /** The tools of a system contract, here or on the chosen device. */
+  tools<Tools>(contractId: string): Tools {
+    return lazyMembers((name) => (input) => this.#runTool(contractId, name, input)) as Tools;
+  }
+
+  async #runTool(
     contractId: string,
     toolName: string,
     input: Record<string, unknown> = {},
-  ): Promise<Result> {
-    if (!this.deviceId) return (await this.contract(contractId).tool(toolName)(input)) as Result;
+  ): Promise<unknown> {
+    if (!this.deviceId) return this.contract(contractId).tool(toolName)(input);
     // Not a call with a target: that would name our own store, which another person's device lacks.
     const [toolId = ''] = toolCatalogIds({
       contractId,

@@ -1,5 +1,5 @@
 import type { Command } from 'commander';
-import type { AppUpdateStatus } from '../../sdk/contracts/system/app-updates';
+import type { AppUpdatesContract } from '../../sdk/contracts/system/app-updates';
 import { appUpdatesContractId } from '../../sdk/system/ids';
 import { addCommand, withSession } from '../command';
 import { printRecord } from '../output';
@@ -14,10 +14,8 @@ export function addAppCommands(program: Command): void {
 }
 
 async function status(session: Session): Promise<void> {
-  const answer = await session.inPersonalStore.runSystemTool<AppUpdateStatus>(
-    appUpdatesContractId,
-    'getUpdateStatus',
-  );
+  const tools = session.inPersonalStore.tools<AppUpdatesContract['tools']>(appUpdatesContractId);
+  const answer = await tools.getUpdateStatus();
   const { currentVersion, platform, supported, state, latestVersion, downloadPercent, error } =
     answer;
   const progress = downloadPercent === undefined ? '' : ` (${downloadPercent} %)`;

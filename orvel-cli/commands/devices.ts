@@ -1,5 +1,5 @@
 import type { Command } from 'commander';
-import type { ConnectionSummary } from '../../sdk/contracts/system/network-shape';
+import type { NetworkDiagnosticsContract } from '../../sdk/contracts/system/network-shape';
 import type { ConnectedDevice } from '../../sdk/events/rpc';
 import { networkDiagnosticsContractId } from '../../sdk/system/ids';
 import { addCommand, withSession } from '../command';
@@ -14,10 +14,10 @@ export function addDevicesCommand(program: Command): void {
 async function devices(session: Session): Promise<void> {
   session.assertThisDevice();
   const connected = await session.host.call<ConnectedDevice[]>('listConnectedDevices');
-  const { connections } = await session.runSystemTool<{ connections: ConnectionSummary[] }>(
+  const { getConnections } = session.tools<NetworkDiagnosticsContract['tools']>(
     networkDiagnosticsContractId,
-    'getConnections',
   );
+  const { connections } = await getConnections();
   const namesOf = (id: string) => connections.find(({ deviceId }) => deviceId === id);
   printList(
     session,

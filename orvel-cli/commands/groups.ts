@@ -1,5 +1,5 @@
 import { type Command, Option } from 'commander';
-import type { InviteResult, IssuedInvite } from '../../sdk/contracts/system/invites-shape';
+import type { InvitesContract } from '../../sdk/contracts/system/invites-shape';
 import type { Group } from '../../sdk/data/groups/groups';
 import { invitesContractId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -63,19 +63,16 @@ async function invite(
   { role, open, once }: InviteOptions,
 ): Promise<void> {
   session.assertThisDevice();
-  const run = <Result>(toolName: string, input: object) =>
-    session.inPersonalStore.runSystemTool<Result>(invitesContractId, toolName, {
-      groupId,
-      role: ROLES_BY_NAME[role],
-      ...input,
-    });
+  const { createGroupInvite, inviteContactToGroup } =
+    session.inPersonalStore.tools<InvitesContract['tools']>(invitesContractId);
+  const terms = { groupId, role: ROLES_BY_NAME[role] };
   if (userId === undefined) {
-    const terms = { mode: open ? 'open' : 'approve', uses: once ? 1 : 'unlimited' };
-    const { invite } = await run<{ invite: IssuedInvite }>('createGroupInvite', terms);
+    const mode = open ? 'open' : 'approve';
+    const { invite } = await createGroupInvite({ ...terms, mode, uses: once ? 1 : 'unlimited' });
     return printRecord(session, invite, invite.url);
   }
   if (open || once) throw new Error('--open and --once are for a link: drop them or the user id.');
-  const { result } = await run<{ result: InviteResult }>('inviteContactToGroup', { userId });
+  const { result } = await inviteContactToGroup({ ...terms, userId });
   const text =
     result.deliveryState === 'queued'
       ? 'Invited. Orvel delivers the invite as soon as they can be reached.'

@@ -70,7 +70,7 @@ export function addPackagesCommands(program: Command): void {
 }
 
 async function list(session: Session): Promise<void> {
-  const { packages } = await run(session, 'listPackages', undefined);
+  const { packages } = await packagesOf(session).listPackages();
   printList(
     session,
     packages,
@@ -86,18 +86,17 @@ async function list(session: Session): Promise<void> {
 
 async function create(session: Session, name: string): Promise<void> {
   printRemark('Installing its dependencies and building it…');
-  const result = await run(session, 'createPackage', { name });
-  report(session, result.created ? 'Created' : 'Imported', result, result.package.localPath);
+  await report(session, 'Imported', packagesOf(session).createPackage({ name }));
 }
 
 async function importFolder(session: Session, folder: string): Promise<void> {
   // Our working folder means nothing to the host, and neither does it on another device.
   const path = session.deviceId || folder.startsWith('~') ? folder : resolve(folder);
-  report(session, 'Imported', await run(session, 'importPackage', { path }));
+  await report(session, 'Imported', packagesOf(session).importPackage({ path }));
 }
 
 async function get(session: Session, packageId: string): Promise<void> {
-  const { package: details } = await run(session, 'getPackage', { packageId });
+  const { package: details } = await packagesOf(session).getPackage({ packageId });
   if (session.json) return printRecord(session, details, '');
   const { name, description, state, localPath, remoteRepo, updateUrl } = details;
   const facts = [
@@ -118,7 +117,7 @@ async function get(session: Session, packageId: string): Promise<void> {
 }
 
 async function reload(session: Session, packageId: string): Promise<void> {
-  report(session, 'Reloaded', await run(session, 'reloadPackage', { packageId }));
+  await report(session, 'Reloaded', packagesOf(session).reloadPackage({ packageId }));
 }
 
 async function promote(
@@ -126,7 +125,7 @@ async function promote(
   packageVersionId: string,
   versionTag: string,
 ): Promise<void> {
-  const result = await run(session, 'promotePackageVersion', { packageVersionId, versionTag });
+  const result = await packagesOf(session).promotePackageVersion({ packageVersionId, versionTag });
   const headline = `Promoted ${result.package.name} v${result.version} to ${versionTag}.`;
   printRecord(session, result, [headline, result.activationNote].filter(Boolean).join('\n'));
   if (result.warning) printWarning(result.warning);
@@ -139,11 +138,8 @@ async function activate(
   { group }: { group?: boolean },
 ): Promise<void> {
   const scope = group ? 'group' : 'device';
-  report(
-    session,
-    'Activated',
-    await run(session, 'activatePackageVersion', { packageId, packageVersionId, scope }),
-  );
+  const terms = { packageId, packageVersionId, scope } as const;
+  await report(session, 'Activated', packagesOf(session).activatePackageVersion(terms));
 }
 
 async function install(
@@ -152,15 +148,12 @@ async function install(
   { from }: { from?: string },
 ): Promise<void> {
   const fromDataContextId = from && isPersonalStoreName(from) ? session.userId : from;
-  report(
-    session,
-    'Installed',
-    await run(session, 'installPackage', { packageId, fromDataContextId }),
-  );
+  const terms = { packageId, fromDataContextId };
+  await report(session, 'Installed', packagesOf(session).installPackage(terms));
 }
 
 async function uninstall(session: Session, packageId: string): Promise<void> {
-  const result = await run(session, 'uninstallPackage', { packageId });
+  const result = await packagesOf(session).uninstallPackage({ packageId });
   if (!result.removed) throw new Error(`Package ${packageId} is not installed here.`);
   printRecord(session, result, `Uninstalled ${packageId}.`);
 }
@@ -174,27 +167,27 @@ const HINTS = [
   ],
 ] as const;
 
-async function run<Name extends keyof PackagesTools>(
+function packagesOf(session: Session): PackagesTools {
+  return session.tools<PackagesTools>(packagesContractId);
+}
+
+async function report(
   session: Session,
-  name: Name,
-  input: Parameters<PackagesTools[Name]>[0],
-) {
-  type Result = Awaited<ReturnType<PackagesTools[Name]>>;
-  try {
-    return await session.runSystemTool<Result>(packagesContractId, name, { ...input });
-  } catch (error) {
+  verb: string,
+  change: Promise<PackageResult>,
+): Promise<void> {
+  const result = await change.catch((error) => {
     const message = errorMessage(error);
     const [, hint] = HINTS.find(([refusal]) => message.includes(refusal)) ?? [];
     if (!hint) throw error;
     throw new Error(`${message}. ${hint}`, { cause: error });
-  }
-}
-
-function report(session: Session, verb: string, result: PackageResult, folder?: string): void {
-  const { name, packageId, state, requested } = result.package;
+  });
+  const { name, packageId, state, requested, localPath } = result.package;
   const standing = [versionLabel(state?.running ?? requested), statusOf(result.package)];
-  const headline = `${verb} ${name} (${packageId}): ${standing.filter(Boolean).join(', ')}`;
-  printRecord(session, result, folder ? `${headline}\nIts source is in ${folder}` : headline);
+  const done = result.created ? 'Created' : verb;
+  const headline = `${done} ${name} (${packageId}): ${standing.filter(Boolean).join(', ')}`;
+  const isNew = result.created !== undefined;
+  printRecord(session, result, isNew ? `${headline}\nIts source is in ${localPath}` : headline);
   if (result.warning) printWarning(result.warning);
 }
 

@@ -1,7 +1,8 @@
 import { text } from 'node:stream/consumers';
 import type { Command } from 'commander';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
-import type { PackageSummary } from '../../sdk/contracts/system/packages-shape';
+import type { PackagesTools } from '../../sdk/contracts/system/packages-shape';
+import type { ToolCatalogContract } from '../../sdk/contracts/system/tool-catalog';
 import {
   deviceOperationsToolIds,
   identityToolIds,
@@ -83,7 +84,7 @@ async function run(session: Session, nameOrId: string, json?: string): Promise<v
   }
   const result = session.deviceId
     ? await session.runOnDevice(session.deviceId, toolId, args)
-    : (await askCatalog<{ result: unknown }>(session, 'invokeTool', { toolId, args })).result;
+    : (await catalogOf(session).invokeTool({ toolId, args })).result;
   printResult(session, result);
 }
 
@@ -141,10 +142,7 @@ type ToolLabel = (tool: ToolCatalogEntry) => string;
 
 /** Names the app behind a tool, too: every app begins with the tool of the template. */
 async function labelling(session: Session): Promise<ToolLabel> {
-  const { packages } = await session.runSystemTool<{ packages: PackageSummary[] }>(
-    packagesContractId,
-    'listPackages',
-  );
+  const { packages } = await session.tools<PackagesTools>(packagesContractId).listPackages();
   const appNames = new Map(packages.map(({ packageId, name }) => [packageId, name]));
   return ({ name, provider }) => {
     const appName = appNames.get(provider?.activePackageId ?? '');
@@ -179,7 +177,7 @@ async function getTool(session: Session, toolIdOrName: string) {
   const { host, deviceId, groupId } = session;
   const { tool }: { tool?: ToolCatalogEntry } = deviceId
     ? await host.call('remoteGetTool', deviceId, toolIdOrName, groupId)
-    : await askCatalog(session, 'getTool', { toolIdOrName, runnableOnly: true });
+    : await catalogOf(session).getTool({ toolIdOrName, runnableOnly: true });
   return tool;
 }
 
@@ -188,7 +186,7 @@ async function listTools(session: Session, query = '') {
   const { host, deviceId, groupId } = session;
   if (!deviceId) {
     const input = { query, limit: MOST_LISTED };
-    const { tools } = await askCatalog<Listing>(session, 'listTools', input);
+    const { tools } = await catalogOf(session).listTools(input);
     return { tools, isComplete: tools.length < MOST_LISTED };
   }
   const limit = MOST_LISTED_BY_A_DEVICE;
@@ -199,8 +197,8 @@ async function listTools(session: Session, query = '') {
   return { tools: tools.filter(isMatch), isComplete: tools.length < limit };
 }
 
-function askCatalog<Answer>(session: Session, toolName: string, input: Record<string, unknown>) {
-  return session.runSystemTool<Answer>(toolCatalogContractId, toolName, input);
+function catalogOf(session: Session) {
+  return session.tools<ToolCatalogContract['tools']>(toolCatalogContractId);
 }
 
 function isExactly({ toolId, name }: ToolCatalogEntry, nameOrId: string): boolean {

@@ -30,13 +30,13 @@ export function addUiCommands(program: Command): void {
 }
 
 async function reload(session: Session): Promise<void> {
-  const answer = await askShell(session, 'reloadUI');
+  const answer = await shellOf(session).reloadUI();
   if (!answer.reloaded) throw new Error('The window was not reloaded.');
   printRecord(session, answer, 'Reloaded the window.');
 }
 
 async function inspect(session: Session): Promise<void> {
-  const snapshot = await askShell(session, 'inspectUI');
+  const snapshot = await shellOf(session).inspectUI();
   const { url, title, route = '', text, elements } = snapshot;
   printRecord(session, snapshot, `URL:    ${url}\nTitle:  ${title}\nRoute:  ${route}\n\n${text}\n`);
   if (!session.json) printTable([['ELEMENT', 'TEXT', 'SELECTOR'], ...elements.map(elementToRow)]);
@@ -49,7 +49,7 @@ function elementToRow(element: UIElementSnapshot): string[] {
 }
 
 async function screenshot(session: Session): Promise<void> {
-  const { data, mimeType, width, height } = await askShell(session, 'screenshot');
+  const { data, mimeType, width, height } = await shellOf(session).screenshot();
   const extension = mimeType === 'image/jpeg' ? 'jpg' : 'png';
   const path = join(tmpdir(), `orvel-screenshot-${newid()}.${extension}`);
   // The folder is shared with the machine's other users, and the picture shows private work.
@@ -57,7 +57,6 @@ async function screenshot(session: Session): Promise<void> {
   printRecord(session, { path, mimeType, width, height }, path);
 }
 
-function askShell<Name extends keyof HostShellTools>(session: Session, toolName: Name) {
-  type Answer = Awaited<ReturnType<HostShellTools[Name]>>;
-  return session.inPersonalStore.runSystemTool<Answer>(hostShellContractId, toolName);
+function shellOf(session: Session): HostShellTools {
+  return session.inPersonalStore.tools<HostShellTools>(hostShellContractId);
 }
