@@ -65,7 +65,9 @@ export class Session {
 
   /** The tools of a system contract, here or on the chosen device. */
   tools<Tools>(contractId: string): Tools {
-    return lazyMembers((name) => (input) => this.#runTool(contractId, name, input)) as Tools;
+    const run = (name: string) => (input?: Record<string, unknown>) =>
+      this.#runTool(contractId, name, input);
+    return lazyMembers(run) as Tools;
   }
 
   async #runTool(

@@ -101,7 +101,7 @@ function storeIdIn({ name }: PersistentVarName): string | undefined {
 
 function notedPackageOf({ name, scope }: PersistentVarName, userContext: UserContext) {
   return persistentVar<NotedPackage | undefined>(`secretOwner_${name}`, scope, {
-    decision: UNASKED,
+    decidedBy: UNASKED,
     userContext,
   });
 }

@@ -73,8 +73,8 @@ export async function refreshPersonalUserRow(change: CrossStoreChange<User>): Pr
     const isPlaceholder = !user.signature;
     if (!stored || isPlaceholder || deepEqual(stored, user)) return;
     // Another key is news that must reach the user's other devices, whatever they have written.
-    const decision = hasSameKeysAndAnchors(user, stored) ? UNASKED : ASKED;
-    await personalUsers.save({ ...user }, decision);
+    const decidedBy = hasSameKeysAndAnchors(user, stored) ? UNASKED : ASKED;
+    await personalUsers.save({ ...user }, decidedBy);
   } catch (error) {
     console.error(`Error saving user ${user.userId} to personal db:`, error);
   }

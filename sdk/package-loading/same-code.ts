@@ -26,7 +26,7 @@ export async function sharesUsersVariables(
   const { userDataContext } = userContext;
   const own = await Packages(userDataContext).get(packageId);
   const noted = userVar<NotedPackage>(`packageVariablesOwner_${packageId}`, {
-    decision: UNASKED,
+    decidedBy: UNASKED,
     userContext,
   });
   await noted.ensureLoaded();

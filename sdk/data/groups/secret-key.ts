@@ -40,7 +40,7 @@ export async function saveGroupSecretKey(
   groupId: string,
   groupSecretKey: string,
   groupKeys: PublicKeys,
-  decision: SaveOptions,
+  decidedBy: SaveOptions,
 ): Promise<PersistentVarRow> {
   validateGroupSecretKey(groupSecretKey, groupKeys);
   const variables = PersistentVars(personalContext);
@@ -51,7 +51,7 @@ export async function saveGroupSecretKey(
   }
   const value = { value: groupSecretKey };
   const row = { persistentVarId, name, scope: 'groupUser', isSecret: true, value } as const;
-  const saved = await variables.save(row, decision);
+  const saved = await variables.save(row, decidedBy);
   await backUpGroupKey(personalContext.userContext.getDataContext(groupId));
   return saved;
 }

@@ -10,7 +10,7 @@ export async function copyPackageToAnotherDataContext(
   packageId: string,
   from: DataContext,
   to: DataContext,
-  decision: SaveOptions = ASKED,
+  decidedBy: SaveOptions = ASKED,
 ): Promise<Package> {
   const row = await Packages(from).get(packageId);
   if (!row) throw new Error(`Package ${packageId} not found in fromDataContext`);
@@ -19,9 +19,9 @@ export async function copyPackageToAnotherDataContext(
     activePackageVersionId && (await PackageVersions(from).get(activePackageVersionId));
   if (version) {
     await copyBundleRecords(version, from, to);
-    await PackageVersions(to).signAndSave(version, { ...decision, restoreIfDeleted: true });
+    await PackageVersions(to).signAndSave(version, { ...decidedBy, restoreIfDeleted: true });
   }
-  return Packages(to).signAndSave(row, { ...decision, restoreIfDeleted: true });
+  return Packages(to).signAndSave(row, { ...decidedBy, restoreIfDeleted: true });
 }
 
 async function copyBundleRecords(

@@ -30,7 +30,7 @@ export interface PersistentVarOptions<Value = unknown> {
   /** Stored encrypted. Once loaded or saved, the variable holds the encrypted text. */
   isSecret?: boolean;
   /** `UNASKED` for what the program remembers by itself. Only in the host. */
-  decision?: Readonly<SaveOptions>;
+  decidedBy?: Readonly<SaveOptions>;
   userContext?: UserContext;
   /** When absent, the group scopes follow the active group. */
   dataContext?: DataContext;
@@ -56,8 +56,8 @@ export class VariableBinding {
     options: PersistentVarOptions,
     onScopeLost: () => void,
   ) {
-    const { defaultValue, isSecret, decision } = options;
-    this.#declaration = { name, scope, defaultValue: copyValue(defaultValue), isSecret, decision };
+    const { defaultValue, isSecret, decidedBy } = options;
+    this.#declaration = { name, scope, defaultValue: copyValue(defaultValue), isSecret, decidedBy };
     this.#onScopeLost = onScopeLost;
     this.variable = Object.assign(
       observable('dbValue' in options ? options.dbValue : defaultValue),

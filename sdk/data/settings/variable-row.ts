@@ -18,7 +18,7 @@ export interface VariableDeclaration {
   /** When absent, the stored row says. */
   readonly isSecret?: boolean;
   /** Who sets it: `ASKED` unless something else is given. */
-  readonly decision?: Readonly<SaveOptions>;
+  readonly decidedBy?: Readonly<SaveOptions>;
 }
 
 /** What a variable knows of its row while one data context is the one that it is about. */
@@ -84,7 +84,7 @@ export class VariableRow {
   }
 
   async #save(value: unknown): Promise<void> {
-    const { decision = ASKED } = this.#variable;
+    const { decidedBy = ASKED } = this.#variable;
     const replaced = this.#saved?.value;
     let isRepeated = false;
     await repeatAfterOutage(async () => {
@@ -96,7 +96,7 @@ export class VariableRow {
       isRepeated = true;
       const table = PersistentVars(this.store);
       this.#saved = copyValue(
-        await table.save(this.#rowWith(value), { ...decision, weakInsert: true }),
+        await table.save(this.#rowWith(value), { ...decidedBy, weakInsert: true }),
       );
     });
   }
