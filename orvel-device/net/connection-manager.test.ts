@@ -521,34 +521,34 @@ test('reading is charged to the key of a member once it is proven, and until the
   const [host, member] = [await openDevice(t, 'Host'), await openDevice(t, 'Member')];
   const group = await foundGroup(host);
   await addMember(group, member, GroupMemberRole.Reader);
-  const payerOf = (connection: Connection) => {
-    const chargeTo = t.mock.method(connection.socket, 'chargeTo');
+  const senderOf = (connection: Connection) => {
+    const shareTimeBy = t.mock.method(connection.socket, 'shareTimeBy');
     host.connectionManager.expectConnection(connection, '1.1.1.1');
-    return chargeTo.mock.calls[0]!.arguments[0];
+    return shareTimeBy.mock.calls[0]!.arguments[0];
   };
   const { client, server, address } = connectionPair({
     clientDevice: member.localDevice,
     serverDevice: host.localDevice,
   });
-  const getPayer = payerOf(server);
-  const payers = [getPayer()];
+  const getSender = senderOf(server);
+  const senders = [getSender()];
   await client.doHandshake(address);
-  payers.push(getPayer());
+  senders.push(getSender());
   await host.connectionManager.addConnection(server);
-  payers.push(getPayer());
+  senders.push(getSender());
   const { publicKey } = member.keys;
-  assert.deepEqual(payers, [
-    { account: 'handshakes', person: '1.1.1.1', weight: 8 },
-    { account: 'strangers', person: '1.1.1.1' },
-    { account: publicKey },
+  assert.deepEqual(senders, [
+    { id: 'handshakes', address: '1.1.1.1', weight: 8 },
+    { id: 'strangers', address: '1.1.1.1' },
+    { id: publicKey },
   ]);
 
   const impostor = connectionPair({ clientDevice: host.localDevice });
-  const getImpostor = payerOf(impostor.client);
+  const getImpostor = senderOf(impostor.client);
   impostor.client.initiateHandshake(impostor.address, member.localDevice.getDeviceInfo().contents);
-  assert.deepEqual(getImpostor(), payers[0]);
+  assert.deepEqual(getImpostor(), senders[0]);
   impostor.client.socket.stats!.bytesReceived = 100_000;
-  assert.deepEqual(getImpostor(), payers[1]);
+  assert.deepEqual(getImpostor(), senders[1]);
 });
 
 test('a member who hangs up leaves us no more work, and pays for what still has to be finished', async (t) => {

@@ -4,7 +4,7 @@ import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
 import type { ElectionResult } from '../../sdk/device-links/election';
-import type { Payer } from '../../sdk/device-links/wire/paced-queue';
+import type { Sender } from '../../sdk/device-links/wire/paced-queue';
 import { HANDSHAKE_BYTES } from '../../sdk/device-links/wire/receive-limits';
 import { observable } from '../../sdk/events/observable';
 import { identityRotatedAwayEvent } from '../../sdk/key-resolution/rotated-away';
@@ -217,7 +217,7 @@ export class ConnectionManager {
       if (link?.isMember) return 'member';
       return link?.isInvited ? 'guest' : 'stranger';
     });
-    connection.socket.chargeTo(() => this.#payerOf(connection, source));
+    connection.socket.shareTimeBy(() => this.#senderOf(connection, source));
   }
 
   /** Takes a verified connection, or closes it. Answers the link that its device has now. */
@@ -286,14 +286,14 @@ export class ConnectionManager {
     return link?.isOwnedAs(remoteDeviceInfo) ? link : undefined;
   }
 
-  #payerOf(connection: Connection, source: string): Payer {
+  #senderOf(connection: Connection, source: string): Sender {
     const link = this.#endedLinksByConnection.get(connection) ?? this.#linkOf(connection);
-    if (link?.isMember) return { account: link.device.publicKey };
-    // Handshakes have an account of their own: it may be the user's other device that is calling.
+    if (link?.isMember) return { id: link.device.publicKey };
+    // Handshakes have a share of their own: it may be the user's other device that is calling.
     const { verified, socket } = connection;
     const isHandshake = !verified && (socket.stats?.bytesReceived ?? 0) <= HANDSHAKE_BYTES;
-    if (isHandshake) return { account: 'handshakes', person: source, weight: HANDSHAKE_WEIGHT };
-    return { account: 'strangers', person: source };
+    if (isHandshake) return { id: 'handshakes', address: source, weight: HANDSHAKE_WEIGHT };
+    return { id: 'strangers', address: source };
   }
 
   async #admit(link: DeviceLink): Promise<void> {

@@ -19,7 +19,7 @@ import type { RoleFrameKeys } from './frame-keys';
 import { FrameReader, isStreamFrame } from './frame-reader';
 import { chunkedRpcFrames, type Frame, streamFrames, wholeRpcFrame } from './frames';
 import { joinBytes } from './join-bytes';
-import { PacedQueue, type Payer } from './paced-queue';
+import { PacedQueue, type Sender } from './paced-queue';
 import type {
   AnswerCallback,
   CallHandler,
@@ -234,8 +234,8 @@ export class BinaryPeerSocket implements PeerSocket {
     this.#isCalled = true;
   }
 
-  chargeTo(getPayer: () => Payer): void {
-    this.#arrivals.getPayer = getPayer;
+  shareTimeBy(getSender: () => Sender): void {
+    this.#arrivals.getSender = getSender;
   }
 
   /**

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { nextTurn } from '../../util/timers';
-import { PacedQueue, type Payer, TimeForOthers } from './paced-queue';
+import { PacedQueue, type Sender, TimeForOthers } from './paced-queue';
 
 const SHORT = new Uint8Array(1);
 
@@ -19,8 +19,8 @@ class World {
     t.after(() => this.end());
   }
 
-  queueOf(payer?: Payer): PacedQueue {
-    return Object.assign(new PacedQueue(this.#time), payer && { getPayer: () => payer });
+  queueOf(sender?: Sender): PacedQueue {
+    return Object.assign(new PacedQueue(this.#time), sender && { getSender: () => sender });
   }
 
   take(ms: number): void {
@@ -94,14 +94,14 @@ test('work that others wait for goes on at once, and its sender pays for it afte
 
 test('whoever has proved who they are waits no longer for what strangers owe', async (t) => {
   const world = new World(t);
-  const strangers: Payer = { account: 'strangers' };
+  const strangers: Sender = { id: 'strangers' };
   world.queueOf(strangers).push(SHORT, () => world.take(60_000));
   await world.settle();
   const queue = world.queueOf(strangers);
   queue.push(SHORT, () => {});
   await world.settle();
   assert.equal(queue.isEmpty, false);
-  queue.getPayer = () => ({ account: 'a member' });
+  queue.getSender = () => ({ id: 'a member' });
   const cameInAt = Date.now();
   await world.until(() => queue.isEmpty || Date.now() > cameInAt + 1000);
   assert.ok(queue.isEmpty);
@@ -146,14 +146,14 @@ for (const [work, begin] of Object.entries(crowds)) {
   test(`a newcomer waits for one step at most of a crowd with ${work}`, async (t) => {
     const world = new World(t);
     for (let member = 0; member < 27; member++) {
-      begin(world, world.queueOf({ account: `member ${member}` }));
+      begin(world, world.queueOf({ id: `member ${member}` }));
     }
     for (let newcomer = 0; newcomer < 10; newcomer++) {
       const arrivesAt = 60_000 + newcomer * 3217;
       await world.until(() => Date.now() >= arrivesAt);
-      const handshake = { account: 'handshakes', person: `address ${newcomer}` };
-      for (const payer of [handshake, { account: `newcomer ${newcomer}` }]) {
-        const queue = world.queueOf(payer);
+      const handshake = { id: 'handshakes', address: `address ${newcomer}` };
+      for (const sender of [handshake, { id: `newcomer ${newcomer}` }]) {
+        const queue = world.queueOf(sender);
         for (let message = 0; message < 4; message++) {
           const stepsBefore = world.stepCount;
           let stepsMeanwhile: number | undefined;
@@ -171,11 +171,11 @@ for (const [work, begin] of Object.entries(crowds)) {
 }
 
 test('nobody gets more turns by having more links, nor do strangers by having more or ever new addresses', async (t) => {
-  const [mallory, bob] = [{ account: 'mallory' }, { account: 'bob' }];
-  const from = (person: string, account = 'strangers') => ({ account, person });
+  const [mallory, bob] = [{ id: 'mallory' }, { id: 'bob' }];
+  const from = (address: string, id = 'strangers') => ({ id, address });
   const cases: [
-    payerOfFlood: (link: number, turn: number) => Payer,
-    quiet: Payer,
+    senderOfFlood: (link: number, turn: number) => Sender,
+    quiet: Sender,
     links?: number,
   ][] = [
     [() => mallory, bob],
@@ -185,19 +185,19 @@ test('nobody gets more turns by having more links, nor do strangers by having mo
     [(link) => from(`6.6.6.${link}`), from('6.6.6.6', 'handshakes')],
     [(link) => from(`6.6.6.${link}`), from('1.1.1.1')],
     [(link, turn) => from(`6.6.${turn}.${link}`), from('1.1.1.1'), 5],
-    [(link, turn) => ({ account: `made up ${link} ${turn}` }), bob, 5],
+    [(link, turn) => ({ id: `made up ${link} ${turn}` }), bob, 5],
   ];
-  for (const [payerOfFlood, quietPayer, linkCount = 20] of cases) {
+  for (const [senderOfFlood, quietSender, linkCount = 20] of cases) {
     const world = new World(t);
     const send = (link: number, turn: number) =>
-      world.queueOf(payerOfFlood(link, turn)).push(SHORT, () => {
+      world.queueOf(senderOfFlood(link, turn)).push(SHORT, () => {
         world.take(20);
         if (!world.isOver) send(link, turn + 1);
       });
     for (let link = 0; link < linkCount; link++) send(link, 0);
     await world.until(() => world.stepCount > 100);
 
-    const quiet = world.queueOf(quietPayer);
+    const quiet = world.queueOf(quietSender);
     const stepsBefore = world.stepCount;
     for (let message = 0; message < 5; message++) quiet.push(SHORT, () => world.take(1));
     await world.until(() => quiet.isEmpty);
@@ -211,7 +211,7 @@ test('peers get some time in advance, and then their share, which a crowd cannot
   for (const memberCount of [1, 27]) {
     const world = new World(t);
     for (let member = 0; member < memberCount; member++) {
-      world.keepTaking(world.queueOf({ account: member }), 20);
+      world.keepTaking(world.queueOf({ id: member }), 20);
     }
     const takenMsBy = async (time: number) => {
       await world.until(() => Date.now() >= time);
@@ -224,7 +224,7 @@ test('peers get some time in advance, and then their share, which a crowd cannot
   }
 });
 
-test('what we hold for one person has a bound over all links, but a long message and a new link have room', () => {
+test('what we hold for one sender has a bound over all links, but a long message and a new link have room', () => {
   const MIB = 1024 * 1024;
   const holds: ((queue: PacedQueue) => unknown)[] = [
     (queue) => assert.ok(queue.push(new Uint8Array(100 * MIB), () => {})),
@@ -233,7 +233,7 @@ test('what we hold for one person has a bound over all links, but a long message
   for (const hold of holds) {
     const time = new TimeForOthers();
     const [queue, sameSender, other] = [1, 2, 3].map(() => new PacedQueue(time));
-    sameSender!.getPayer = queue!.getPayer;
+    sameSender!.getSender = queue!.getSender;
     queue!.push(SHORT, () => {});
     hold(queue!);
     const hasRoom = [queue, sameSender, sameSender, other, other].map((each) =>

@@ -1,37 +1,38 @@
-// Shares out the time in which this process reads and answers the messages of other people. Whose turn is next follows from
-// start-time fair queuing, and whoever has taken time in advance pays it back by waiting.
 import { BoundedMap } from '../../util/bounded-map';
 import { onNextTurn, unrefTimer } from '../../util/timers';
 
-/** The share of this process's time that other people's messages may take. */
+// Reads what peers send, and answers it, in a quarter of this process's time. Start-time fair queuing picks
+// the next sender: whoever has taken the least time so far. What a sender took beyond the quarter is a debt,
+// and it waits until that is paid. So a flood holds up only its senders.
+
+/** The part of this process's time that all peers together may take. */
 const SHARE = 1 / 4;
-/** How much of it anybody may take in advance: a group of a hundred thousand rows is fetched without a wait. */
+/** The debt that is allowed: enough to fetch a group of a hundred thousand rows at once. */
 const MAX_AHEAD_MS = 10_000;
-/** The longest step after which the next may follow at once. After some longer ones, the user's own calls would wait. */
+/** After a longer step, the user's own calls come first. */
 const LONGEST_SHORT_STEP_MS = 100;
-/** How long nobody is given a turn before all are looked at again: others may have paid, or a stranger become a member. */
+/** A stranger may become a member meanwhile, and so a sender without debt. */
 const LONGEST_PAUSE_MS = 100;
-/** Whoever owes less has taken short steps only, and need not rest after somebody's long one. */
+/** Whoever owes less need not wait after somebody's long step. */
 const LITTLE_AHEAD_MS = 1000;
-/** About as many as ever take turns at once, by their weight. */
+/** The most senders, by weight, that are expected to take turns at once. */
 const CROWD = 40;
-/** What is held of one person at most: far more than an honest peer, which waits for its answers, can have on its way. */
+/** For each sender. An honest one waits for its answers, and never has as much on its way. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-/** The same for all people together, with the messages whose ends have yet to come: room for some of the longest. */
+/** For all senders together, with the messages that have arrived in part. */
 const MAX_HELD_BYTES = 512 * 1024 * 1024;
-/** Free for each link, since a newcomer may have the same address as somebody who sends too much. */
+/** For each link, whatever else is held: a newcomer may share the address of somebody who sends too much. */
 const FREE_BYTES = 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
-/** How many accounts are remembered: more than a user has fellow members. */
-const MAX_ACCOUNTS = 1000;
+const MAX_SENDERS = 1000;
 
-/** Whose time and room a link takes. */
-export interface Payer {
-  /** Each gets as much time as any other: one for every member, and one for all strangers together. */
-  readonly account: unknown;
-  /** Tells apart who shares the account. Each gets as much time as any other, however many links they have. */
-  readonly person?: string;
-  /** How many times as much the account gets. */
+/** Each gets as much time as any other, however many links it has. */
+export interface Sender {
+  /** A member's key. All strangers are one sender together. */
+  readonly id: unknown;
+  /** Of those with one id, each address gets as much time as any other. */
+  readonly address?: string;
+  /** How many times as much time it gets. */
   readonly weight?: number;
 }
 
@@ -45,27 +46,26 @@ interface Step {
 }
 
 interface Debt {
-  readonly account: unknown;
+  readonly id: unknown;
   readonly weight: number;
-  /** What `#paid` comes to by then. */
+  /** The value of `#paid` at which it is paid. */
   readonly paidBy: number;
 }
 
-interface Turn extends Payer {
+interface Turn extends Sender {
   readonly queue: PacedQueue;
   readonly mayBeginAt: number;
 }
 
 /**
- * Start-time fair queuing. Each taker has a clock that goes on by the time they take, and whoever's is furthest
- * behind comes next. None stays far behind the common clock, which follows the turns, so nobody saves up time by
- * being silent.
+ * Each taker's clock goes on by the time that it takes, and the one furthest behind comes next. None falls far
+ * behind the common clock, so nobody saves up time by being silent.
  */
 class FairOrder {
-  readonly #clocksByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
+  readonly #clocksByTaker = new BoundedMap<unknown, number>(MAX_SENDERS);
   #commonClock = 0;
 
-  /** A newcomer's is a little behind, so that they need not wait until each of a crowd has had a turn. */
+  /** A newcomer's is a little behind, and so comes before a crowd. */
   clockOf(taker: unknown): number {
     const newClock = this.#commonClock - LONGEST_SHORT_STEP_MS;
     return Math.max(newClock, this.#clocksByTaker.get(taker) ?? newClock);
@@ -74,34 +74,31 @@ class FairOrder {
   charge(taker: unknown, tookMs: number): void {
     const clock = this.clockOf(taker);
     this.#clocksByTaker.set(taker, clock + tookMs);
-    // The common clock goes on at every turn: otherwise those who always come under new names would stay before all others.
+    // Goes on at every turn, or whoever always comes under a new name would always come first.
     this.#commonClock = Math.max(this.#commonClock, clock) + tookMs / CROWD;
   }
 }
 
-/**
- * Who owes time, since they took it in advance. All pay at once, each by their weight, out of the share for others. So
- * whoever is alone again pays faster.
- */
+/** The time that senders owe. All pay at once, by weight, out of `SHARE`: whoever is alone pays faster. */
 class Debts {
-  readonly #debtsByAccount = new BoundedMap<unknown, Debt>(MAX_ACCOUNTS);
-  /** What each account has paid since the start, for each unit of its weight. */
+  readonly #debtsBySender = new BoundedMap<unknown, Debt>(MAX_SENDERS);
+  /** By each sender so far, for each unit of its weight. */
   #paid = 0;
-  /** How much of that comes with each millisecond. */
+  /** What is added to `#paid` in each millisecond. */
   #pace = SHARE;
   #paidUntil = 0;
 
-  /** How long the account will go on paying, if nothing changes. */
-  lengthOf(account: unknown, now: number): number {
+  /** How long the sender still has to pay, if nothing changes. */
+  lengthOf(id: unknown, now: number): number {
     this.#payUntil(now);
-    const debt = this.#debtsByAccount.get(account);
+    const debt = this.#debtsBySender.get(id);
     return debt ? (debt.paidBy - this.#paid) / this.#pace : 0;
   }
 
-  add({ account, weight = 1 }: Payer, startedAt: number, tookMs: number): void {
+  add({ id, weight = 1 }: Sender, startedAt: number, tookMs: number): void {
     this.#payUntil(startedAt);
-    const owedFrom = this.#debtsByAccount.get(account)?.paidBy ?? this.#paid;
-    this.#debtsByAccount.set(account, { account, weight, paidBy: owedFrom + tookMs / weight });
+    const owedFrom = this.#debtsBySender.get(id)?.paidBy ?? this.#paid;
+    this.#debtsBySender.set(id, { id, weight, paidBy: owedFrom + tookMs / weight });
     this.#setPace();
   }
 
@@ -109,7 +106,7 @@ class Debts {
     let leftMs = now - this.#paidUntil;
     this.#paidUntil = now;
     while (leftMs > 0) {
-      const first = leastOf(this.#debtsByAccount.values(), ({ paidBy }) => paidBy);
+      const first = leastOf(this.#debtsBySender.values(), ({ paidBy }) => paidBy);
       if (!first) return;
       const neededMs = (first.paidBy - this.#paid) / this.#pace;
       if (neededMs > leftMs) {
@@ -117,7 +114,7 @@ class Debts {
         return;
       }
       this.#paid = first.paidBy;
-      this.#debtsByAccount.delete(first.account);
+      this.#debtsBySender.delete(first.id);
       this.#setPace();
       leftMs -= neededMs;
     }
@@ -125,24 +122,19 @@ class Debts {
 
   #setPace(): void {
     let allWeights = 0;
-    for (const { weight } of this.#debtsByAccount.values()) allWeights += weight;
+    for (const { weight } of this.#debtsBySender.values()) allWeights += weight;
     this.#pace = SHARE / Math.min(allWeights, CROWD);
   }
 }
 
-/**
- * The time for reading and answering, of which all peers together have one share: anybody can open
- * many links. Each account pays for its own steps with an equal part of that share, and waits for nobody
- * else's debts. So a flood holds up only its senders, and what we hold for them until then has a bound, too.
- */
+/** Gives the turns to the queues of all links, and bounds what they hold. */
 export class TimeForOthers {
   readonly #now: () => number;
-  /** All that hold something. Of equals, the first comes next. */
+  /** Those that hold something. Of equals, the first comes next. */
   readonly #queues = new Set<PacedQueue>();
-  readonly #accounts = new FairOrder();
-  readonly #personsByAccount = new BoundedMap<unknown, FairOrder>(MAX_ACCOUNTS);
+  readonly #senders = new FairOrder();
+  readonly #addressesBySender = new BoundedMap<unknown, FairOrder>(MAX_SENDERS);
   readonly #debts = new Debts();
-  /** After a long step, the user's own calls come first. */
   #restsUntil = 0;
   #pause: ReturnType<typeof setTimeout> | undefined;
   #isBusy = false;
@@ -153,29 +145,26 @@ export class TimeForOthers {
 
   await(queue: PacedQueue): void {
     this.#queues.delete(queue);
-    this.#queues.add(queue); // behind the person's other links
+    this.#queues.add(queue); // behind the sender's other links
     if (!this.#isBusy) this.#giveTurn();
   }
 
-  /**
-   * Whether we hold too much already: for the same person on all their links, or for all together, and then it is
-   * whoever has more than an equal part that must stop.
-   */
-  isFullFor({ account, person }: Payer): boolean {
-    const accounts = new Set<unknown>();
+  /** Whether too much is held for this sender, or for all, and then for it more than an equal part. */
+  isFullFor({ id, address }: Sender): boolean {
+    const senders = new Set<unknown>();
     let [allBytes, ownBytes, ownWaitingBytes] = [0, 0, 0];
     for (const queue of this.#queues) {
-      const payer = queue.getPayer();
+      const sender = queue.getSender();
       const { waitingBytes } = queue;
       const heldBytes = waitingBytes + queue.getUnfinishedBytes();
-      accounts.add(payer.account);
+      senders.add(sender.id);
       allBytes += heldBytes;
-      if (payer.account !== account || payer.person !== person) continue;
+      if (sender.id !== id || sender.address !== address) continue;
       ownBytes += heldBytes;
       ownWaitingBytes += waitingBytes;
     }
     if (ownWaitingBytes > MAX_WAITING_BYTES) return true;
-    return allBytes > MAX_HELD_BYTES && ownBytes >= allBytes / accounts.size;
+    return allBytes > MAX_HELD_BYTES && ownBytes >= allBytes / senders.size;
   }
 
   #giveTurn(): void {
@@ -190,7 +179,7 @@ export class TimeForOthers {
       this.#isBusy = next !== undefined;
       next?.queue.takeStep();
     });
-    // Right after that, and all that it has set off in promises: most of an answer is made there.
+    // After all that the step has set off in promises, which is where most of an answer is made.
     onNextTurn(() => {
       if (!next) return;
       this.#charge(next, startedAt);
@@ -202,11 +191,11 @@ export class TimeForOthers {
   #findNext(now: number): Turn | undefined {
     const turns = this.#findTurns(now);
     const ready = turns.filter(({ mayBeginAt }) => mayBeginAt <= now);
-    const first = leastOf(ready, ({ account }) => this.#accounts.clockOf(account));
+    const first = leastOf(ready, ({ id }) => this.#senders.clockOf(id));
     if (first) {
-      const persons = this.#personsOf(first.account);
-      const sharers = ready.filter(({ account }) => account === first.account);
-      return leastOf(sharers, ({ person }) => persons.clockOf(person));
+      const addresses = this.#addressesOf(first.id);
+      const sharers = ready.filter(({ id }) => id === first.id);
+      return leastOf(sharers, ({ address }) => addresses.clockOf(address));
     }
     const soonest = leastOf(turns, ({ mayBeginAt }) => mayBeginAt);
     if (soonest) {
@@ -221,35 +210,35 @@ export class TimeForOthers {
     for (const queue of this.#queues) {
       const { nextStep } = queue;
       if (nextStep) {
-        const payer = queue.getPayer();
-        const mayBeginAt = nextStep.isUrgent ? now : this.#mayBeginAt(payer, now);
-        turns.push({ queue, ...payer, mayBeginAt });
+        const sender = queue.getSender();
+        const mayBeginAt = nextStep.isUrgent ? now : this.#mayBeginAt(sender, now);
+        turns.push({ queue, ...sender, mayBeginAt });
       } else if (queue.getUnfinishedBytes() === 0) this.#queues.delete(queue);
     }
     return turns;
   }
 
-  #mayBeginAt({ account }: Payer, now: number): number {
-    const owedMs = this.#debts.lengthOf(account, now);
+  #mayBeginAt({ id }: Sender, now: number): number {
+    const owedMs = this.#debts.lengthOf(id, now);
     return Math.max(now + owedMs - MAX_AHEAD_MS, owedMs < LITTLE_AHEAD_MS ? 0 : this.#restsUntil);
   }
 
-  #charge(payer: Turn, startedAt: number): void {
-    const { account, person, weight = 1 } = payer;
+  #charge(turn: Turn, startedAt: number): void {
+    const { id, address, weight = 1 } = turn;
     const now = this.#now();
     const tookMs = now - startedAt;
-    this.#accounts.charge(account, tookMs / weight);
-    this.#personsOf(account).charge(person, tookMs);
-    this.#debts.add(payer, startedAt, tookMs);
+    this.#senders.charge(id, tookMs / weight);
+    this.#addressesOf(id).charge(address, tookMs);
+    this.#debts.add(turn, startedAt, tookMs);
     if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = now + tookMs;
   }
 
-  #personsOf(account: unknown): FairOrder {
-    return this.#personsByAccount.getOrMake(account, () => new FairOrder());
+  #addressesOf(id: unknown): FairOrder {
+    return this.#addressesBySender.getOrMake(id, () => new FairOrder());
   }
 }
 
-/** The item with the least measure. Of equals, it is the first. */
+/** The item with the least measure. Of equals, the first. */
 function leastOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): Item | undefined {
   let least: Item | undefined;
   let leastValue = Number.POSITIVE_INFINITY;
@@ -262,21 +251,21 @@ function leastOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): 
 
 const timeForOthers = new TimeForOthers();
 
-/** Reads a peer's messages in their order, one in each turn of the event loop, and in its time. */
+/** Reads the messages of one link in their order, one in each turn that the link gets. */
 export class PacedQueue {
   readonly #time: TimeForOthers;
   readonly #urgentSteps: Step[] = [];
   readonly #steps: Step[] = [];
-  readonly #payer: Payer = { account: Symbol('one link') };
+  readonly #sender: Sender = { id: Symbol('one link') };
   #waitingBytes = 0;
 
   constructor(time = timeForOthers) {
     this.#time = time;
   }
 
-  /** Unless somebody knows better, each link is a person of its own. */
-  getPayer = () => this.#payer;
-  /** What has been read of messages whose ends have yet to come. */
+  /** By default each link is a sender of its own. */
+  getSender = () => this.#sender;
+  /** The size of the messages that have arrived in part. */
   getUnfinishedBytes = () => 0;
 
   get nextStep(): Step | undefined {
@@ -291,23 +280,20 @@ export class PacedQueue {
     return this.#waitingBytes;
   }
 
-  /** Answers false when we hold too much for the same person already. `read` must not throw. */
+  /** Answers false when too much is held for the sender already. `read` must not throw. */
   push({ length }: Uint8Array, read: () => void): boolean {
     const isFree = this.#waitingBytes + this.getUnfinishedBytes() < FREE_BYTES;
-    if (!isFree && this.#time.isFullFor(this.getPayer())) return false;
+    if (!isFree && this.#time.isFullFor(this.getSender())) return false;
     this.#add({ bytes: length + OVERHEAD_BYTES, take: read });
     return true;
   }
 
-  /** Completes when the peer has its turn for other work than reading, or its link has ended. */
+  /** Completes when the link has its turn for other work than reading, or has ended. */
   turn(): Promise<void> {
     return this.#await(false);
   }
 
-  /**
-   * The same for the later steps of work that others wait for too: it goes on whatever the peer owes, which
-   * delays the peer's next turn instead.
-   */
+  /** The same for later steps of work that others wait for too: it goes on, whatever the sender owes. */
   pause(): Promise<void> {
     return this.#await(true);
   }

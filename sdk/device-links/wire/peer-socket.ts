@@ -1,7 +1,7 @@
 import type { PayloadSender } from '../../crypto/payload';
 import type { TransportType } from '../transport';
 import type { RoleFrameKeys } from './frame-keys';
-import type { Payer } from './paced-queue';
+import type { Sender } from './paced-queue';
 import type { SocketStats } from './socket-stats';
 
 export type AnswerCallback = (error: unknown, result?: unknown) => void;
@@ -63,7 +63,7 @@ export interface PeerSocket {
    */
   expectHandshake(): void;
   /** Whose time and room it takes to read what arrives. Anybody can open many links. */
-  chargeTo(getPayer: () => Payer): void;
+  shareTimeBy(getSender: () => Sender): void;
   /** Whether it was closed because a member sent more than we can take. */
   readonly wasOverloaded?: boolean;
   onClose(listener: () => void): () => void;
