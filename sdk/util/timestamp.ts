@@ -1,27 +1,11 @@
-export const TIMESTAMP_REANCHOR_THRESHOLD_MS = 1000;
+const MAX_LEAD_MS = 1000;
+const STEP_MS = 1 / 1024;
 
-let anchor: { wallMs: number; monotonicMs: number } | undefined;
+let latest = 0;
 
-/** The wall clock with a fraction, so that two events of one millisecond keep their order. */
+/** The wall clock, but each time later than the last, unless it has been set back by more than a second. */
 export function getTimestamp(): number {
-  const wallMs = Date.now();
-  if (typeof performance === 'undefined') return wallMs;
-  const monotonicMs = performance.now();
-  if (anchor) {
-    const anchoredMs = anchor.wallMs + (monotonicMs - anchor.monotonicMs);
-    // The two clocks part when the machine sleeps or its time is set.
-    if (Math.abs(anchoredMs - wallMs) <= TIMESTAMP_REANCHOR_THRESHOLD_MS) return anchoredMs;
-  }
-  anchor = readClocksAtOnce();
-  return anchor.wallMs;
-}
-
-/** A process that is held up between the two readings would date all that it writes too early, for as long as it runs. */
-function readClocksAtOnce() {
-  for (let attempt = 1; ; attempt++) {
-    const startedAtMs = performance.now();
-    const wallMs = Date.now();
-    const monotonicMs = performance.now();
-    if (monotonicMs - startedAtMs < 1 || attempt === 10) return { wallMs, monotonicMs };
-  }
+  const now = Date.now();
+  latest = latest > now + MAX_LEAD_MS ? now : Math.max(now, latest + STEP_MS);
+  return latest;
 }
