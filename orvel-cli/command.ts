@@ -29,7 +29,7 @@ export function withHost<Args extends unknown[]>(
   };
 }
 
-/** The same for nearly every command: one that also needs an account. */
+/** Runs a command that also needs an account, as nearly every one does. */
 export function withSession<Args extends unknown[]>(
   work: (session: Session, ...args: Args) => Promise<void>,
 ) {

@@ -7,8 +7,8 @@ import { fromJSON } from '../sdk/util/serial-json';
 const TAGS = /^__(?:UINT8ARRAY|DATE) /;
 
 /**
- * JSON has neither bytes nor dates, so results print them as texts. Here those texts are read back,
- * wherever a tool declares the one or the other. Any other value is left for the tool to judge.
+ * Reads back the texts that stand for bytes and dates, of which JSON has neither, wherever a tool declares one of them.
+ * Any other value is left for the tool to judge.
  */
 export function readPlainTexts(
   fields: readonly Field[],

@@ -36,7 +36,7 @@ export class Session {
     throw new Error(NOBODY_IS_SIGNED_IN);
   }
 
-  /** Until somebody signs in, the host would let every call wait but those of `identityOf`. */
+  /** Answers nothing while nobody is signed in: the host would let every call wait but those of `identityOf`. */
   static async beginIfSignedIn(host: HostConnection, options: GlobalOptions) {
     const { userId } = (await identityOf(host).tool('getSession')()) as { userId?: string };
     return userId ? new Session(host, userId, options) : undefined;
@@ -44,7 +44,7 @@ export class Session {
 
   private constructor(host: HostConnection, userId: string, options: GlobalOptions) {
     const { context, device, json = false } = options;
-    // From a script whose variable is unset: going on would work in the wrong place.
+    // An empty option comes from a script whose variable is unset: going on would work in the wrong place.
     if (context === '' || device === '') throw new Error('-c and --device need an id.');
     this.host = host;
     this.userId = userId;
@@ -76,7 +76,7 @@ export class Session {
     input: Record<string, unknown> = {},
   ): Promise<unknown> {
     if (!this.deviceId) return this.contract(contractId).tool(toolName)(input);
-    // Not a call with a target: that would name our own store, which another person's device lacks.
+    // Named by its id, since a call with a target would name our own store, which another person's device lacks.
     const [toolId = ''] = toolCatalogIds({
       contractId,
       version: SYSTEM_CONTRACT_VERSION,

@@ -14,9 +14,9 @@ export const DB_ACCESS_IS_OFF =
 export const CLI_CONFIG_PATH = 'orvel/cli-config.json';
 
 export interface CliConfig {
-  /** Where the application is, to tell a user who has not started it. */
+  /** The place of the application, to tell a user who has not started it. */
   appPath: string;
-  /** Where the packages that come with the application lie. */
+  /** The folder of the packages that come with the application. */
   resourcesPath: string;
   /** What a terminal without a screen starts it by. */
   startCommand: string;

@@ -22,8 +22,8 @@ export interface HostLinkOptions {
   /** Asked for every connection: a host that has started anew has a new token. */
   getToken(): string | Promise<string>;
   /**
-   * Gets each connection's transport, and answers what to call when that connection ends. By
-   * default the transport becomes the one over which this process reaches the host's contracts.
+   * Gets each connection's transport, and answers what to call when that connection ends. By default this process
+   * reaches the host's contracts over it.
    */
   registerTransport?(transport: IContractTransport): () => void;
   /** Hears of every attempt that fails, with "unauthorized" for a refused token. */
@@ -33,8 +33,8 @@ export interface HostLinkOptions {
 const RETRY_AFTER_REFUSAL_MS = 1000;
 
 /**
- * A client's one road to the host, from a page or a Node process. It reconnects by itself: calls
- * made meanwhile wait, and calls in flight fail, since the host may or may not have run them.
+ * A client's one road to the host, from a page or a Node process. It reconnects by itself: calls made meanwhile wait,
+ * and calls in flight fail, since nobody knows whether they have run.
  */
 export class HostLink {
   readonly #connected = observable(false);

@@ -3,12 +3,12 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { encodeBase64 } from '../sdk/crypto/base64url';
 import { textToBytes } from '../sdk/crypto/utf8';
 
-/** Where the host answers a challenge, by HTTP on its loopback port. The text follows the path. */
+/** The path at which the host answers a challenge, by HTTP on its loopback port. The text follows it. */
 export const HOST_PROOF_PATH = '/proof/';
 
 /**
- * Shows that a host knows the token, without telling it. While the host is off, any program of any
- * user can take its port, and would be handed the token and every command.
+ * Shows that a host knows the token, without telling it. While the host is off, any program can take its port, and
+ * would be handed the token and every command.
  */
 export function hostProof(token: string, challenge: string): string {
   return encodeBase64(hmac(sha256, textToBytes(token), textToBytes(`orvel host ${challenge}`)));

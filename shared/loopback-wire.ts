@@ -6,7 +6,7 @@ export const MAX_MESSAGE_BYTES = 1_000_000_000;
 /** The WebSocket library otherwise gives up on a message of some 600 MB, for its many pieces. */
 export const WEBSOCKET_LIMITS = { maxPayload: MAX_MESSAGE_BYTES, maxBufferedChunks: 0 };
 
-/** Where a command-line call takes a group id, these stand for the personal store. */
+/** Whether a command-line call means the personal store by this, in place of a group id. */
 export function isPersonalStoreName(name: string | null | undefined): boolean {
   return !name || name === 'personal' || name === 'me';
 }

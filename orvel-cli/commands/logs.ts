@@ -109,7 +109,7 @@ function printRow(session: Session, row: ConsoleLog): void {
   printRecord(session, row, trace ? `${line}\n${trace}` : line);
 }
 
-/** Such as "2026-03-09 14:05:07.123". */
+/** Writes a time such as "2026-03-09 14:05:07.123". */
 function localTime(timestamp: number): string {
   const offsetMs = new Date(timestamp).getTimezoneOffset() * 60_000;
   // `toJSON` answers null for a time that does not exist, where `toISOString` would fail.

@@ -101,7 +101,7 @@ function tellsOfFailure({ success, refused, results }: Record<string, unknown>):
   return Array.isArray(results) && results.some((each) => isPlainObject(each) && each.ok === false);
 }
 
-/** To sign in, pair this device or recover a lost key. A tool that needs an account says so itself. */
+/** Runs one of the tools to sign in, pair this device or recover a lost key. */
 async function runSignedOut(
   host: HostConnection,
   options: GlobalOptions,
@@ -113,7 +113,10 @@ async function runSignedOut(
   printResult(options, await identityOf(host).tool(tool[0])(await readArguments(json)));
 }
 
-/** With "-" from standard input: a command line has room for 128 KiB, and shows a secret to other programs. */
+/**
+ * Reads the arguments, for "-" from standard input: a command line has room for 128 KiB, and shows a secret to other
+ * programs.
+ */
 async function readArguments(json = '{}'): Promise<Record<string, unknown>> {
   const given = json === '-' ? await text(process.stdin) : json;
   try {

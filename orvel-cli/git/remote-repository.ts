@@ -46,7 +46,10 @@ export class RemoteRepository {
     return new RemoteRepository(repositoryId, listing, git, toolsOf(filesContractId));
   }
 
-  /** Whoever leads the group has chosen the package that answers, and may have written their own. */
+  /**
+   * Takes only well-formed refs: whoever leads the group has chosen the package that answers, and may have written
+   * their own.
+   */
   private constructor(repositoryId: string, listing: Listing, git: GitTools, files: FilesTools) {
     const isRef = ([name, commit]: [string, string]) => REF_NAME.test(name) && COMMIT.test(commit);
     this.refs = Object.fromEntries(Object.entries(listing.refs).filter(isRef));
@@ -60,8 +63,8 @@ export class RemoteRepository {
   }
 
   /**
-   * Fetches all that there is, and answers the refs that are here whole then. Git takes either all the refs that it is
-   * told of or none, and whoever has pushed one of them may have switched off before anybody got its files.
+   * Fetches all that there is, and answers the refs that are here whole then. Git takes either all refs that it is told
+   * of or none, and the files of a push may have yet to arrive.
    */
   async fetch(): Promise<Listing['refs']> {
     const reasons = await this.#takeBundles();

@@ -14,7 +14,7 @@ import { recordAccessLevel } from '../../sdk/data/tools/tool-access';
 import { Table } from '../../sdk/orm/table/table';
 import { orvelSystemPackageId } from '../../sdk/system/ids';
 
-/** Where a provider states the policy of its members, by their names. */
+/** The policies that a provider states for its members, by their names. */
 interface Policies {
   ofTool(
     name: string,

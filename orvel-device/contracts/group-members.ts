@@ -23,7 +23,7 @@ export function provideGroupMembers(): void {
   });
 }
 
-/** From the group's authority, not its rows: a row that nobody with the right has signed is no member. */
+/** The members by the group's authority, not its rows: one that nobody with the right has signed is no member. */
 async function verifiedMembers({
   userContext,
   dataContextId,

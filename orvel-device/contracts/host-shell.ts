@@ -32,7 +32,7 @@ export interface HostShellHooks {
   screenshot(input: ScreenshotInput): Promise<Screenshot>;
   quit(): void;
   restart(): void;
-  /** Given web and mail links only. */
+  /** Opens web and mail links only. */
   openUrl(url: string): Promise<void>;
   openPath(path: string): Promise<void>;
   /** The real path of a folder or document. Refuses what the system could run. */

@@ -20,7 +20,7 @@ export function provideHostTools(): void {
       });
     return {
       tools: {
-        // Only the declared members: `createGroup` would also take an id of the caller's choosing.
+        // Passes on the declared members only: `createGroup` would also take an id of the caller's choosing.
         'create-group': selfTool(async ({ name, description, iconClassName }) => {
           const group = await createGroup(userContext, { name, description, iconClassName });
           return { groupId: group.groupId };

@@ -153,7 +153,7 @@ async function runningAccount(session: KeySession): Promise<RunningAccount> {
   if (!userId) throw new Error('Nobody is signed in');
   const userContext = await getUserContext();
   const { connectionManager } = getDeviceRuntime(userContext);
-  // After a rotation, or a sign-in over a running account, the keychain is ahead of this process.
+  // The keys of this process: after a rotation, or a sign-in over a running account, the keychain is ahead of them.
   const { keys } = connectionManager.localDevice;
   const storedKey = await session.getSecretKey?.();
   const isAhead = storedKey !== undefined && hydrateKeys(storedKey).publicKey !== keys.publicKey;
@@ -167,7 +167,7 @@ async function signedInOrGiven(session: KeySession, given: string | undefined): 
   const signedIn = await session.getUserId();
   const userId = given ?? signedIn;
   if (!userId) throw new Error('Nobody is signed in, so the userId must be given');
-  // Whoever has lost an account has often made another by now.
+  // People who have lost an account have often made another by now.
   if (signedIn && signedIn !== userId)
     throw new Error('Sign out before recovering another account');
   return userId;

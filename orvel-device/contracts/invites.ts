@@ -38,7 +38,7 @@ export function provideInvites(): void {
         step(context, await context.rows.pending(inviteId)),
       ),
     });
-    // Only for the user: a package that could issue or read a link could let anybody into the user's groups.
+    // Answered only for the user: a package that could issue or read a link could let anybody into the user's groups.
     return {
       tools: {
         createContactInvite: selfTool(async ({ profile, expiresInMs }) => {

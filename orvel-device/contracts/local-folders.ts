@@ -26,7 +26,7 @@ export function registerLocalFoldersHost(given: LocalFoldersHost): void {
   host = given;
 }
 
-/** From now on blocks are served to, and pulled from, the connected members of a grant's group. */
+/** Serves blocks to the connected members of a grant's group from now on, and pulls them from there. */
 export function installLocalFoldersBlockExchange(
   connectionManager: ConnectionManager,
   userContext: UserContext,

@@ -10,8 +10,8 @@ import { getSyncGaps } from '../diagnostics/stores';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 
 /**
- * A count keeps the host busy, though never for long at a time, and any member may ask for one. All
- * that one sent at once would be worked on in the same turn, and nothing else would run for seconds.
+ * The counts of each person, one at a time. Any member may ask for some, and all at once would hold up everything else
+ * for seconds.
  */
 const countsByUserId = new KeyedQueue<string | undefined>();
 

@@ -28,7 +28,10 @@ const formSchema = z.object({
   responseType: z.enum(['json', 'text', 'base64']).default('json'),
 });
 
-/** With "host" a package could reach another site behind an allowed address; the rest frame the message. */
+/**
+ * Headers that a package may not set. With "host" it could reach another site behind an allowed address; the rest frame
+ * the message.
+ */
 const TRANSPORT_HEADERS = ['host', 'content-length', 'transfer-encoding', 'connection', 'upgrade'];
 
 export function encodeRequest(input: HttpRequest): EncodedRequest {
@@ -68,7 +71,7 @@ function multipartBody(parts: z.infer<typeof partSchema>[], headers: Headers): B
   return Buffer.concat([...pieces, Buffer.from(`--${boundary}--\r\n`)]);
 }
 
-/** As a browser writes the name of a form's field. */
+/** Quotes the name of a form's field as a browser does. */
 function quoted(name: string): string {
   return `"${name.replace(/["\r\n]/g, encodeURIComponent)}"`;
 }

@@ -23,8 +23,7 @@ export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
 export type Scheduling = ScheduleRequest & Pick<Schedule, 'callerUserId'>;
 
 /**
- * A device that was off for a month would otherwise wake all that is overdue at once. It holds for
- * each package, so that the slow or endless runs of one keep no other waiting.
+ * The most runs at once for each package: a device that was off for a month would otherwise wake all that is overdue.
  */
 const MOST_RUNS_AT_ONCE = 8;
 /** A page of schedules lies in memory with their payloads, and a package can make any number of them. */
@@ -241,7 +240,7 @@ class Scheduler {
 
   /**
    * Puts off a schedule that has nobody to run it, longer each time, and deletes it a month after its time if its
-   * package is gone. Only what the user could mend is logged: not a removed group, nor a package that is disabled or gone.
+   * package is gone. Only what the user could mend is logged.
    */
   async #postpone(schedule: Schedule, error: unknown): Promise<void> {
     const { scheduleId, dataContextId, toolName, packageId, at, misses } = schedule;

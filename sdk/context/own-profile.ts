@@ -24,7 +24,7 @@ export async function signOwnProfile(
 ): Promise<void> {
   const dataContext = userContext.userDataContext;
   const { secretKey, publicKey, publicBoxKey } = keys;
-  // Not through the cache: an outdated row would be signed over a newer one from another device.
+  // Read past the cache: an outdated row would be signed over a newer one from another device.
   const stored = await Users(dataContext).get(userId);
   const profile = known ?? stored ?? emptyProfile(userId);
 
@@ -42,7 +42,8 @@ export async function signOwnProfile(
   verifyUserSignature(signed);
   // Signing again gives the same row; saving it would send a change everywhere at each start.
   if (deepEqual(signed, stored)) return;
-  // After a long absence this is an old profile under a new key. The anchors set since must stay.
+  // Saved so that it yields: after a long absence it is an old profile under a new key, and the anchors set since must
+  // stay.
   await Users(dataContext).save(signed, { ...UNASKED, weakInsert: true });
 }
 
@@ -54,9 +55,9 @@ export async function copyOwnProfileTo(groupContext: DataContext): Promise<void>
   if (deepEqual(own, inGroup)) return;
   const isUnderOtherKey = inGroup && inGroup.publicKey !== own.publicKey;
   if (isUnderOtherKey && !(await mayReplace(groupContext, inGroup, own))) return;
-  // On a new device a group may arrive before the profile does. Its roles hang on the hand-overs.
+  // The group may arrive on a new device before the profile does. Its roles hang on the hand-overs.
   if (!isUnderOtherKey && inGroup?.keySuccession && !own.keySuccession) return;
-  // After a recovery, the others go on by the key that they let in.
+  // The others go on by the key that they let in after a recovery.
   const grantedKey = await findGrantedKey(groupContext, own.userId);
   if (grantedKey && !keySucceeds(own, grantedKey)) return;
   try {

@@ -35,7 +35,10 @@ export interface IPackageLoader {
   readonly isolatedRuntime?: IsolatedPackageRuntime;
   /** The first load of packages has settled, and the tool catalog is ready. */
   readonly catalogReady: Promise<void>;
-  /** The same for calls of one contract. What the system itself serves does not wait long for packages. */
+  /**
+   * Completes when calls of this contract can be answered. What the system itself serves does not wait long for
+   * packages.
+   */
   whenServing(contractId: string): Promise<void>;
 
   /** The states by package id. A package that has none has not been tried. */
@@ -50,8 +53,8 @@ export interface IPackageLoader {
   /** Resolves when each package has been tried. One that fails does not stop the others. */
   loadAllPackages(options?: LoadPackagesOptions): Promise<void>;
   /**
-   * Nothing when the package does not run; its state says why. Rejects with an
-   * "IsolatedPackageArtifactError" when the artifact is invalid or cannot be installed.
+   * Answers nothing when the package does not run; its state says why. Rejects with an "IsolatedPackageArtifactError"
+   * when the artifact is invalid or cannot be installed.
    */
   loadPackage(row: Package, options?: LoadPackageOptions): Promise<PackageInstance | undefined>;
   /** Settles once the package is loaded or cannot be. Never fails. */

@@ -38,10 +38,7 @@ export class UserContext {
   readonly dataSourceFactory: DataSourceFactory;
   /** The device id and the active group are not loaded from the store. */
   readonly ephemeral: boolean;
-  /**
-   * Events are process-wide and named by store, so user contexts that share a process and a store
-   * id would hear each other's writes. Each of them gives a prefix; the application gives none.
-   */
+  /** Keeps apart the events of user contexts that share a process and a store id. The application gives none. */
   readonly eventNamePrefix: string;
   /** Has no value on a new device, until the device runtime gives it one. */
   readonly deviceId = observable<string | undefined>('');
@@ -95,7 +92,9 @@ export class UserContext {
     return this.#startUp.waitForActiveGroupPersistence();
   }
 
-  /** Not cached: on a new device the nameless first row would be saved over the one that arrives. */
+  /**
+   * Reads the profile anew each time: on a new device the nameless first row would be saved over the one that arrives.
+   */
   getMe(): Promise<User | undefined> {
     return Users(this.userDataContext).get(this.userId);
   }
@@ -104,7 +103,7 @@ export class UserContext {
   async syncUserAndGroupObjects(userId: string, deviceKeys: KeySet, me?: User): Promise<void> {
     await this.loadingPromise;
     await signOwnProfile(this, userId, deviceKeys, me);
-    // Before the copying, so that a profile which changes meanwhile is not missed.
+    // Begins before the copying, so that a profile which changes meanwhile is not missed.
     this.#followProfiles();
     try {
       await this.syncMyUserToAllGroups();

@@ -66,14 +66,14 @@ export interface ContractRegistration {
   /** Versions offered through this one; the same batch must provide them. */
   exposes?: readonly ContractVersion[];
   /**
-   * The package, when its whole batch is a release. That owes nothing to what other builds of the package
-   * have declared here: a device that has run one would refuse what all others run, until it starts anew.
+   * The package, when its whole batch is a release. A release need not agree with what other builds have declared here:
+   * a device that has run one would refuse what all others run, until it starts anew.
    */
   releaseOf?: string;
 }
 
 export interface ConsumedContract extends ContractVersion {
-  /** In order of preference. */
+  /** Ordered by preference. */
   providerPackageIds?: readonly string[];
   fallbackToDefaultProvider?: boolean;
 }
@@ -155,8 +155,8 @@ export interface ContractCallContext {
 }
 
 /**
- * The user for whom a chain of calls is made, and the authority. Whoever began the chain decides both: each call,
- * event, observable and schedule passes them on as they came.
+ * The user for whom a chain of calls is made, and the authority. Each call, event, observable and schedule of the chain
+ * passes them on as they came.
  */
 export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority'>;
 
@@ -227,7 +227,7 @@ export interface ContractResolution extends ContractVersion {
   invokeTool?(toolName: string, args: unknown[]): unknown;
 }
 
-/** There is no data context for a call that comes before sign-in. */
+/** Finds the endpoint for a scope, which has no data context before sign-in. */
 export type ContractResolver = (scope: {
   dataContext?: DataContext;
 }) => ContractResolution | Promise<ContractResolution>;
@@ -238,7 +238,7 @@ export interface ContractProviderEndpoint {
 }
 
 export interface ContractEndpointRequest extends ContractVersion {
-  /** As the authorisation settled it. */
+  /** The store that the authorisation settled on. */
   dataContextId?: string;
   targetDeviceId?: string;
   /** What the caller asked for, when the router honours such requests. */

@@ -4,8 +4,8 @@ import { toJSONKeepingTexts, toJSONString } from '../util/serial-json';
 import { stableStringify } from '../util/stable-stringify';
 
 /**
- * The text that signatures cover. Members without a value are left out and the rest sorted, so that
- * a row still verifies after a store has reordered it and turned absent columns into null.
+ * The text that signatures cover. Members are sorted, and those without a value left out: a store reorders them, and
+ * turns absent columns into null.
  */
 export function canonicalJSONString(value: unknown): string {
   assertLittleRepetition(value); // anybody can have us write it, by asking us to check a signature
@@ -27,7 +27,7 @@ function writeOrdinary(value: unknown): string | undefined {
 function writeOrdinaryMembers(members: Record<string, unknown>): string | undefined {
   let text = '';
   for (const key of keysWithValue(members)) {
-    // Such a key is renamed, and then sorts to another place.
+    // A key that begins with "$" is renamed, and then sorts to another place.
     if (key.startsWith('$')) return undefined;
     const member = writeOrdinary(members[key]);
     if (member === undefined) return undefined;
@@ -42,7 +42,7 @@ function normalize(value: unknown): unknown {
   return Object.fromEntries(keysWithValue(value).map((key) => [key, normalize(value[key])]));
 }
 
-/** Without "__proto__", which serial JSON drops on the way to whoever checks the signature. */
+/** The members that count. Serial JSON drops "__proto__" on the way to whoever checks the signature. */
 function keysWithValue(members: Record<string, unknown>): string[] {
   return Object.keys(members)
     .filter((key) => members[key] !== null && members[key] !== undefined && key !== '__proto__')

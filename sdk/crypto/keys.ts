@@ -20,7 +20,7 @@ export interface EphemeralBoxKeyPair {
   secretKey: Uint8Array;
 }
 
-/** The same seed of `KEY_BYTES` gives the same keys. */
+/** Makes the same keys from the same seed of `KEY_BYTES`. */
 export function newKeys(seed: Uint8Array = randomBytes(KEY_BYTES)): KeySet {
   return hydrateKeys(encodeBase64(concatBytes(seed, ed25519.getPublicKey(seed))));
 }

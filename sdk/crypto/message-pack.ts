@@ -6,7 +6,7 @@ import { bytesToText } from './utf8';
 // The sizes of the values from 0xca on whose size is fixed: floats, integers, short extensions.
 const FIXED_SIZES = [4, 8, 1, 2, 4, 8, 1, 2, 4, 8, 2, 3, 5, 9, 17];
 
-/** It holds more than its sender may send us. Of a message from another person, that is an attack. */
+/** Thrown when a payload holds more than its sender may send us. From another person, that is an attack. */
 export class PayloadTooLargeError extends Error {}
 
 const extensionCodec = new ExtensionCodec();
@@ -30,9 +30,8 @@ export function decodeMessagePack(bytes: Uint8Array, maxValues = Infinity): unkn
 }
 
 /**
- * Fails unless every value that the MessagePack announces is there, and they are not too many. The
- * decoder reserves room for a list as soon as it reads its length, so twenty bytes from a stranger
- * would cost a gigabyte.
+ * Fails unless every value that the MessagePack announces is there, and they are not too many. The decoder reserves
+ * room for a list as soon as it reads its length, so twenty bytes could cost a gigabyte.
  */
 function survey(bytes: Uint8Array, maxValues: number): { hasByteOrderMark: boolean } {
   let at = 0;

@@ -9,13 +9,13 @@ import { decodeMessagePack, encodeMessagePack, PayloadTooLargeError } from './me
 export interface TxEncodeOptions {
   /** Byte arrays travel as they are, not as base64 text. */
   binaryBytes?: boolean;
-  /** For a receiver that takes us for a stranger, and would refuse what packs too well. */
+  /** Whether the receiver takes us for a stranger, and would refuse what packs too well. */
   isUncompressed?: boolean;
 }
 
 /**
- * Whose device a payload comes from. A member shares a group with us, and is still not ourselves. A
- * tool is a member's too, and answers a call of ours. A guest waits to be let in.
+ * Whose device a payload comes from: the user's own, a fellow member's, with or without an answer to a call of a tool,
+ * that of a guest who waits to be let in, or a stranger's.
  */
 export type PayloadSender = 'self' | 'tool' | 'member' | 'guest' | 'stranger';
 
@@ -25,9 +25,9 @@ export interface TxDecodeOptions {
 
 /** What one payload may cost us. Decoding it blocks this process. */
 interface PayloadLimits {
-  /** Once it is unpacked. */
+  /** The most after unpacking. */
   readonly maxBytes: number;
-  /** For a payload that unpacks to more than `MAX_EXPANSION` times its size. */
+  /** The most after unpacking, for a payload that grows to more than `MAX_EXPANSION` times its size. */
   readonly maxExpandedBytes: number;
   readonly maxValues: number;
 }

@@ -4,8 +4,8 @@ import { decodeBase64 } from './base64url';
 import { KEY_BYTES } from './curves';
 
 /**
- * Refuses a text that is not a seed followed by that seed's public key: nothing signed with it
- * would ever verify. The failures tell nothing of the text.
+ * Refuses a text that is not a seed followed by that seed's public key: nothing signed with it would verify. The
+ * failures tell nothing of the text.
  */
 export function assertWholeSecretKey(secretKey: string): void {
   const bytes = decodeOrNothing(secretKey);

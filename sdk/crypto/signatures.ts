@@ -107,7 +107,7 @@ function verifyText(text: string, { signature, publicKey }: SignedObject): boole
   return verifyDetached(textToBytes(text), decodeBase64(signature), decodeBase64(publicKey));
 }
 
-// By the very text that was checked, so that a reordered copy can't spoil the verdict on a true row.
+// Remembers the verdict by the very text that was checked, so that a reordered copy can't spoil that on a true row.
 function verifyTextOnce(text: string, signed: SignedObject): boolean {
   const hash = hashValue(`${signed.publicKey}:${signed.signature}:${text}`);
   return verdictsByHash.getOrMake(hash, () => verifyText(text, signed));

@@ -60,8 +60,8 @@ export const Invites = defineSystemTable({
 });
 
 /**
- * Those whom the user has invited directly to a group, and who have yet to answer. They have their
- * role there already. Of whoever has been there before, only the devices of the inviter know it.
+ * The people whom the user has invited directly to a group, and who have yet to answer. They have their role there
+ * already.
  */
 export async function awaitedUserIds(personal: DataContext, groupId: string): Promise<Set<string>> {
   const invites = await Invites(personal).list({

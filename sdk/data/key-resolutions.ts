@@ -17,14 +17,14 @@ export type KeyResolutionState = (typeof KEY_RESOLUTION_STATES)[number];
 export const keyResolutionSchema = z.object({
   resolutionId: zodPeerId,
   userId: zodPeerId,
-  /** Or the text of a list of anchors, which waits in the same way. */
+  /** The key, or the text of a list of anchors, which waits in the same way. */
   presentedKey: z.string(),
   /** The key that the presented one would replace. */
   recordKey: z.string().optional(),
   firstSeenAt: z.string(),
   /**
-   * Since when the anchors list the key, and so the start of a recovery's waiting time. Anybody can
-   * present a key days ahead, while its owner has nothing to see and nothing to contest.
+   * The time since when the anchors list the key, at which a recovery's waiting time starts. Anybody can present a key
+   * days ahead, while its owner has nothing to contest.
    */
   listedSince: z.string().optional(),
   lastCheckedAt: z.string(),
@@ -57,8 +57,8 @@ const MAX_KEYS_OF_A_KIND = 64;
 const turns = new KeyedQueue();
 
 /**
- * What was decided about the claim, if given against that key on record. Anybody can found a group
- * that shows a user with a false key and false anchors: their verdict must not touch the true key.
+ * What was decided about the claim against that key on record. Anybody can found a group that shows a user with a false
+ * key and false anchors: their verdict must not touch the true key.
  */
 export async function findResolution(
   claim: KeyClaim,
@@ -83,10 +83,9 @@ export async function isRecoveredKey(claim: KeyClaim, recordKey?: string): Promi
 }
 
 /**
- * Makes room for another key. Anybody can present made-up ones without end, under the id of anyone we
- * know, and those who run their own anchor can list or contest each of theirs. So none pushes out a key
- * that took more to get here. Of the own account all listed keys are kept: whoever has taken its anchors
- * could hide the one to contest. Answers the forgotten keys of which the user may have been told.
+ * Makes room for another key, and answers the forgotten ones of which the user may have been told. Anybody can present
+ * made-up ones without end, so none pushes out a key that took more to get here. Of the own account all listed keys are
+ * kept: one may be the key to contest.
  */
 export async function forgetOldest(
   { dataContext, userId }: KeyClaim,
@@ -116,8 +115,8 @@ export function isFresh({ lastCheckedAt, cacheSeconds }: KeyResolution): boolean
 }
 
 /**
- * Work on one claim takes turns. Otherwise an evaluation that waited for the anchors could write
- * its row over a contest recorded meanwhile, and ten presentations would ask ten times.
+ * Does the work on one claim in turn. Otherwise an evaluation that waited for the anchors could write its row over a
+ * contest recorded meanwhile.
  */
 export function inTurn<Result>(claim: KeyClaim, work: () => Promise<Result>): Promise<Result> {
   return turns.run(claimToText(claim), work);

@@ -12,7 +12,7 @@ export interface SystemTableDeclaration<
 > extends Omit<ITableMetaData, 'fields' | 'primaryKeyName'> {
   schema: Schema;
   primaryKeyName: keyof z.infer<Schema> & string;
-  /** By default, one for each member of the schema. */
+  /** One for each member of the schema, by default. */
   fields?: ITableMetaData['fields'];
   tableClass?: TableConstructor<z.infer<Schema>, Instance>;
 }

@@ -56,10 +56,7 @@ export function isWriteRefusedForGood(error: unknown): boolean {
   return Object(error).refusedForGood === true;
 }
 
-/**
- * A refusal that only a key yet to be heard of can turn. The change waits for it, and the user is not
- * asked to act: there may be nobody left who can prove it.
- */
+/** A refusal that only a key yet to be heard of can turn. The change waits for it, and the user is not asked to act. */
 export function writeNotProven(
   tableName: string,
   reason: string,

@@ -22,7 +22,7 @@ export interface GuestGlobals {
 /** `args` is null when the caller gave nothing. */
 export type GuestHandler = (args: unknown, ctx: GuestContext) => unknown;
 
-/** Only its first call acts. */
+/** Ends the subscription. Later calls do nothing. */
 export type GuestUnsubscribe = () => Promise<unknown> | undefined;
 
 /**

@@ -1,4 +1,4 @@
-// With any of these as a member, the map would be taken for a promise or turned into text.
+// Names that are never members: the map would be taken for a promise, or turned into text.
 const NEVER_MEMBERS = new Set(['then', 'toJSON', 'toString', 'valueOf', 'constructor']);
 
 /** A read-only map in which every name gives a member, made on first use and kept. */

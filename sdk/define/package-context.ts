@@ -4,7 +4,7 @@ import type { GuestContext } from './guest-interface';
 let context: GuestContext | undefined;
 let start: Deferred<GuestContext> | undefined;
 
-/** From now on the package's own variables, events and observables go through `host`. */
+/** Connects the package's own variables, events and observables with `host`. */
 export function setPackageContext(host: GuestContext): void {
   context = host;
   start?.resolve(host);

@@ -53,8 +53,8 @@ const LONG_TRANSFER_BYTES = 64 * 1024;
 const MAX_DEADLINE_EXTENSIONS = 9;
 
 /**
- * The call channel between two devices. The client dials and runs the handshake, the server
- * answers it; from then on both know who the other is, and every frame is sealed.
+ * The call channel between two devices. The client dials, and begins the handshake. After it both know who the other
+ * is, and every frame is sealed.
  */
 export class Connection {
   readonly socket: PeerSocket;
@@ -72,9 +72,9 @@ export class Connection {
   closeIntent: string | undefined;
   closed = false;
   onHandshakeObserved?: (stage: HandshakeStage, error?: unknown) => void;
-  /** On both ends of a handshake that failed for the clocks. The device has not proved who it is. */
+  /** Called at both ends of a handshake that failed for the clocks. The device has not proved who it is. */
   onClocksApart?: (claimed: DeviceInfo) => void;
-  /** On a server, once a client has been accepted and answered. */
+  /** Called on a server once a client has been accepted and answered. */
   onHandshakeComplete?: (remoteDeviceInfo: DeviceInfo) => void;
 
   readonly #endListeners = new Listeners('Error in a connection end listener:');
@@ -193,8 +193,8 @@ export class Connection {
   }
 
   /**
-   * The client's half of the handshake. Any device may answer at an address: `vetServer` refuses
-   * the wrong one by throwing, before it learns who is calling.
+   * Runs the client's half of the handshake. Any device may answer at an address: `vetServer` refuses the wrong one by
+   * throwing, before it learns who is calling.
    */
   async doHandshake(
     serverAddress: string,
@@ -421,8 +421,8 @@ export class Connection {
   }
 
   /**
-   * Runs `giveUp` unless it is stopped in time. The time begins anew while something long is under
-   * way: on a slow line that may be the answer, or what the answer waits behind.
+   * Runs `giveUp` unless it is stopped in time. The time begins anew while something long is under way, such as the
+   * answer itself on a slow line.
    */
   #startDeadline(timeoutMs: number, giveUp: () => void): () => void {
     const bytesMoved = () => {
@@ -444,7 +444,7 @@ export class Connection {
   #answerAsServer(): void {
     this.on('reset', () => this.reset());
     this.on('requestDeviceInfo', () => this.localDevice.getDeviceInfo());
-    // On the socket itself, since its answer carries a send option.
+    // Handled on the socket itself, since the answer carries a send option.
     this.socket.on('completeHandshake', (args, reply) => {
       void this.handleCompleteHandshakeRPC(args, reply);
     });

@@ -83,7 +83,7 @@ export class Device {
     this.#signedInfo = undefined;
   }
 
-  /** The same device for those who must know which one it is, but not what it is called. */
+  /** A copy without names, for those who must not learn what the device is called. */
   withoutNames(): Device {
     return new Device(this.userId, this.deviceId, this.#keys);
   }

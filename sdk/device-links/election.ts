@@ -127,8 +127,8 @@ function cover(uncovered: Set<string>, candidates: readonly Candidate[]): string
 }
 
 /**
- * In a full mesh one neighbour covers everyone, and pairs that choose each other would form
- * islands. So each device also takes the one before it in the order of ids.
+ * Takes the device before this one in the order of ids, too. In a full mesh one neighbour covers everyone, and pairs
+ * that choose each other would form islands.
  */
 function ringPartners(deviceId: string, everyone: Set<string>, linked: Candidate[]): string[] {
   const others = [...everyone].filter((id) => id !== deviceId);

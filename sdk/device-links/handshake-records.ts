@@ -29,8 +29,8 @@ export function readSignedDeviceInfo(answer: unknown): DeviceInfo {
 }
 
 /**
- * Only its maker can have boxed a record. A listener that a device dials could otherwise pass that
- * device's signed record on in a box of its own, and take its place with somebody else.
+ * Opens a box that only the record's maker can have made. A listener could otherwise pass on the signed record of a
+ * device that dials it, and take its place with somebody else.
  */
 export function openHandshakeBox(device: Device, box: unknown): OpenedHandshake {
   const { fromPublicKey } = dataBoxSchema.parse(box);

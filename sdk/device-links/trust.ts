@@ -49,15 +49,15 @@ const OWN_DEVICE_TRUSTED_AFTER_MS = 2 * DAY_MS;
 const OTHER_DEVICE_KNOWN_AFTER_MS = 7 * DAY_MS;
 
 /**
- * Anybody on the network can shake hands under any number of ids. What is noted of them stays, and
- * goes to all of the user's devices.
+ * The most notes in a day. Anybody on the network can show any number of ids, and what is noted of them goes to all of
+ * the user's devices.
  */
 export const NOTES_A_DAY = 500;
 const notes = new Allowance(NOTES_A_DAY, DAY_MS);
 
 /**
- * Rates the devices that `me` meets, and notes them and their users in the personal store: that of
- * `ownContext` when given, else of the signed-in user.
+ * Rates the devices that `me` meets, and notes them and their users in the personal store of `ownContext`, by default
+ * the signed-in user's.
  */
 export function getTrustLevelFn(
   me: Identity,
@@ -146,8 +146,8 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 }
 
 /**
- * Notes a device that somebody has named as theirs in a message, so that it is dialled. Newcomers to a group may have met
- * nobody there but a former Admin, who tells them nothing of the others.
+ * Notes a device that somebody has named as theirs in a message, so that it is dialled. A newcomer to a group may have
+ * met none of its present members.
  */
 export async function noteNamedDevice(userContext: UserContext, named: NamedDevice): Promise<void> {
   const { deviceId, userId } = named;
@@ -161,9 +161,9 @@ export async function noteNamedDevice(userContext: UserContext, named: NamedDevi
 }
 
 /**
- * A device id is that of whoever was met first under it. But every listener tells its id to whoever asks, and anybody can
- * show that or sign for it. So a stranger gives way to somebody whom the user knows, and a member who has signed for the
- * device is noted beside whoever else goes by it.
+ * Finds the note for a device id, which is that of whoever was met first under it. Anybody can show another's id, or
+ * sign for it. So a stranger gives way to somebody whom the user knows, and a member who has signed for the device is
+ * noted beside whoever else goes by it.
  */
 async function findNote({
   remote,
@@ -221,8 +221,8 @@ async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promi
 }
 
 /**
- * A group hears of a fellow member's new key from their device, which may only read the group here once
- * we know the key, be it from another group. Two who have both replaced theirs would wait for each other.
+ * Takes over the new key that a fellow member's device shows. The group hears of it only from that device, which may
+ * read the group here only once we know the key.
  */
 async function noteNewKey(known: User, { remote, personal }: Meeting): Promise<void> {
   const { userId, publicKey, publicBoxKey } = remote;

@@ -12,8 +12,8 @@ const callsByKind = {
 let isLinkUp = false;
 
 /**
- * The names, or the prefixes, that this client wants the host to forward. The host counts what it
- * is told, so it is told each key once, and never to drop a key that it did not get from us.
+ * The names, or prefixes, that this client wants the host to forward. The host counts what it is told, so each is told
+ * once, and dropped only if the host got it from us.
  */
 class HostRegistrations {
   readonly #kind: Kind;
@@ -77,7 +77,7 @@ export function subscribePrefix(prefix: string): () => void {
   return prefixRegistrations.hold(prefix);
 }
 
-/** For the link to call on every connection, once the remote calls are bound. */
+/** Called by the link on every connection, once the remote calls are bound. */
 export function notifyClientConnected(): void {
   isLinkUp = true;
   nameRegistrations.catchUp();

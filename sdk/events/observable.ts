@@ -5,7 +5,7 @@ export interface ObservableSubscription {
 export interface Subscribable<Value = unknown> {
   (): Value;
   subscribe(subscriber: (value: Value) => unknown): ObservableSubscription;
-  /** For a value that was changed in place, which a write does not count as a change. */
+  /** Tells of a value that was changed in place, which a write does not count as a change. */
   notifySubscribers(): void;
   subscriberCount(): number;
 }

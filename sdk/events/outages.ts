@@ -16,7 +16,7 @@ export function beginOutage(): void {
   currentOutage ??= deferred();
 }
 
-/** To be called once the host forwards events again, or what changes during a read would be missed. */
+/** Ends an outage. Call it once the host forwards events again, or what changes during a read is missed. */
 export function endOutage(): void {
   if (!currentOutage) return;
   currentOutage.resolve();
@@ -25,8 +25,8 @@ export function endOutage(): void {
 }
 
 /**
- * Calls the listener each time the link is back after an outage, in which no change was heard.
- * Answers the function that removes it. The host itself has no outages.
+ * Calls the listener each time the link is back after an outage, in which no change was heard. Answers the function
+ * that removes it.
  */
 export function onReconnect(listener: () => unknown): () => void {
   if (!isRemoteClient()) return () => {};

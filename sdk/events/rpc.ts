@@ -6,7 +6,7 @@ import type { NamedEvent } from './events';
 
 /** Calls from the window or the command-line tool to the host. The keys are the wire names. */
 export interface RpcServerCalls {
-  /** Without a group id, with the key of the personal store. */
+  /** Takes the group's key or, without a group id, that of the personal store. */
   encryptData(value: string, groupId?: string): Promise<string>;
   tableMethodCall(
     dataContextId: string,
@@ -112,7 +112,7 @@ export function isSingleProcessClient(): boolean {
   return isSingleProcess;
 }
 
-/** Only a remote client leaves table calls, signing and encryption to the host. */
+/** Whether this process leaves table calls, signing and encryption to the host. */
 export function isRemoteClient(): boolean {
   return isClient && !isSingleProcess;
 }

@@ -15,7 +15,7 @@ interface Installation {
 
 let installed: Installation | undefined;
 
-/** From now on this process's console is kept as rows, and shows the rows of the other processes. */
+/** Keeps this process's console as rows from now on, and shows the rows of the other processes. */
 export function setupConsoleLogsProxy(processName: string): void {
   if (installed) {
     savedConsole.warn('Console logs proxy already setup, skipping...');

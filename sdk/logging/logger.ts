@@ -11,7 +11,7 @@ import { loggingProcess } from './process-identity';
 import { isRepeatedTooOften } from './repeats';
 
 export interface LoggerOptions {
-  /** For output that this process writes on behalf of another, such as "worker". */
+  /** The process on whose behalf this one writes, such as "worker". */
   process?: string;
 }
 
@@ -24,7 +24,7 @@ export interface LogCall {
 const MAX_PENDING_LOGS = 1000;
 const FLUSH_PAUSE_MS = 10;
 
-/** Like the console, and keeps each line as a row. No failure of it reaches the code that logged. */
+/** A console that also keeps each line as a row. No failure of it reaches the code that logged. */
 export class Logger {
   readonly source: string;
   readonly process?: string;
@@ -85,7 +85,7 @@ export class Logger {
     }
   }
 
-  /** With pauses, so that a long queue does not hold up the start of the application. */
+  /** Writes the waiting lines with pauses, so that a long queue does not hold up the start of the application. */
   async flushPendingLogs(): Promise<void> {
     for (const call of this.pendingLogs.splice(0)) {
       await sleep(FLUSH_PAUSE_MS);
@@ -159,7 +159,7 @@ function reportFailure(error: unknown): void {
   );
 }
 
-/** On a full disk every write fails, and where it did tells nobody anything. */
+/** Drops the stack of a failure for a full disk: every write fails then, and where tells nobody anything. */
 function withoutNeedlessStack(value: unknown): unknown {
   return value instanceof Error && isFullDiskError(value) ? 'the disk is full' : value;
 }

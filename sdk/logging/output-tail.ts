@@ -30,7 +30,7 @@ export class OutputTail {
   }
 
   async #store(): Promise<void> {
-    // With a full load waiting, a pause would let an endless loop print faster than we store.
+    // Stored without a pause: an endless loop would otherwise print faster than we store.
     const isFull = this.#waiting.length >= ROWS_AT_ONCE;
     await (isFull ? nextTurn() : sleep(GATHERED_FOR_MS));
     const rows = this.#waiting.splice(0, ROWS_AT_ONCE);

@@ -10,7 +10,7 @@ const sightingsByKey = new Map<string, { count: number; firstSeenAt: number }>()
 export function isRepeatedTooOften(level: string, message: string, source: string): boolean {
   const now = Date.now();
   for (const [key, { firstSeenAt }] of sightingsByKey) {
-    // Both ways: an entry from before the clock was set back would hold up all behind it.
+    // Compared both ways: an entry from before the clock was set back would hold up all behind it.
     if (Math.abs(now - firstSeenAt) <= REPEAT_WINDOW_MS) break;
     sightingsByKey.delete(key);
   }

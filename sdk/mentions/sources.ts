@@ -21,7 +21,7 @@ export interface MentionSource {
 export interface PackageMentionSource extends MentionSource {
   packageId: string;
   packageName: string;
-  /** As the package declares it. */
+  /** The name that the package declares. */
   tableName: string;
 }
 
@@ -32,7 +32,7 @@ export interface MentionSourceField {
 }
 
 export interface MentionSourceOptions {
-  /** For a manifest written by a newer build, which may know more settings and triggers. */
+  /** Set for a manifest written by a newer build, which may know more settings and triggers. */
   ignoreUnknownSettings?: boolean;
 }
 

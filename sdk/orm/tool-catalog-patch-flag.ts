@@ -2,8 +2,8 @@
 const PATCH_FLAG = Symbol.for('orvel.tools-catalog.patch');
 
 /**
- * Marks a record of "Tools" as one that updates only the columns it names. The flag is hidden
- * from copying and serialising: a layer that copies a patch turns it into a whole-row update.
+ * Marks a record of "Tools" as one that updates only the columns it names. A copy loses the mark, and updates the whole
+ * row.
  */
 export function flagToolCatalogPatch<Patch extends object>(patch: Patch): Patch {
   return Object.defineProperty(patch, PATCH_FLAG, { value: true });

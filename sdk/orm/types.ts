@@ -117,7 +117,7 @@ export interface ICursor<T> {
 /** The least that cursors and queries need. */
 export interface ListSource<T = Row> {
   readonly primaryKeyName: string;
-  /** With the fields known, cursors can write conditions that an index answers. */
+  /** Lets cursors write conditions that an index answers. */
   readonly metaData?: ITableMetaData;
   /** The layer below. */
   readonly dataSource?: ListSource<T>;
@@ -130,7 +130,7 @@ export interface DataSource<T = Row> extends ListSource<T> {
   readonly tableName: string;
   /** The layer below. */
   readonly dataSource?: DataSource<T>;
-  /** Only the bottom layer has it. */
+  /** Given by the bottom layer only. */
   readonly db?: SqlDatabase;
   get(id: string): Promise<T | undefined>;
   save(record: T, options?: SaveOptions): Promise<T>;
@@ -155,8 +155,8 @@ export type SqlParams = readonly unknown[] | Readonly<Record<string, unknown>>;
 
 export interface TransactionOptions {
   /**
-   * Until the next flush a power cut may undo the transaction, with all that follow it. A kill of
-   * the program undoes nothing.
+   * Whether a power cut may undo the transaction, with all that follow it, until the next flush. A kill of the program
+   * undoes nothing.
    */
   isFlushedLater?: boolean;
 }
@@ -227,7 +227,7 @@ export interface RegisteredTableDefinition {
   metaData: ITableMetaData;
   schema?: RowSchema;
   tableConstructor?: AnyTableConstructor;
-  /** Whoever registers it tells the other devices what they are to know of the table. */
+  /** Whether the caller itself records, for the other devices, what they are to know of the table. */
   isRecorded?: boolean;
 }
 

@@ -15,7 +15,7 @@ export type UserAddress = z.infer<typeof userAddressSchema>;
 export const deviceAddressSchema = userAddressSchema.extend({ deviceId: zodPeerId });
 export type DeviceAddress = z.infer<typeof deviceAddressSchema>;
 
-/** Without whatever else is known of the device, which is not the service's to see. */
+/** Leaves out whatever else is known of the device, which is not the service's to see. */
 export function toDeviceAddress({ userId, publicKey, deviceId }: DeviceAddress): DeviceAddress {
   return { userId, publicKey, deviceId };
 }

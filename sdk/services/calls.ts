@@ -8,7 +8,7 @@ import { boundedArray } from '../util/bounded-array';
 import { boundedBoxSchema, deviceAddressSchema, type UserAddress } from './addresses';
 import { defineServiceCall } from './service-call';
 
-/** For a call without arguments, or without an answer. */
+/** Stands for no arguments, or for no answer. */
 export const nothingSchema = z.unknown().transform((): void => {});
 
 export const appVersionSchema = z.string().regex(/^\d{1,9}\.\d{1,9}\.\d{1,9}$/);
@@ -40,8 +40,8 @@ export const REGISTRATION_NONCE_CALL = defineServiceCall(
   tokenSchema,
 );
 /**
- * Takes a signed `registrationStatement`, and answers the service's JWT. The hand-overs lead to the
- * caller's key, from one under which the service may still know the user.
+ * Takes a signed `registrationStatement`, and answers the service's JWT. The hand-overs lead to the caller's key from
+ * one that the service may still know.
  */
 export const REGISTER_CALL = defineServiceCall(
   'registration.register',

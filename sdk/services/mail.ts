@@ -7,7 +7,7 @@ import { nothingSchema } from './calls';
 import { defineServiceCall } from './service-call';
 
 export const MAX_LETTERS = 500;
-/** In one mailbox, so that no single sender can fill it. */
+/** The most letters of one sender in one mailbox, so that nobody can fill it. */
 export const MAX_LETTERS_OF_SENDER = 100;
 export const MAX_LETTER_LENGTH = 64 * 1024;
 export const LETTERS_PER_PAGE = 50;

@@ -1,6 +1,6 @@
 import { environmentSetting } from '../util/environment';
 
-/** Where the optional cloud service answers. Unset, nobody is contacted. */
+/** The address of the optional cloud service. Unset, nobody is contacted. */
 export const ORVEL_SERVICES_URL = environmentSetting('ORVEL_SERVICES_URL');
 
 /** The address of the link to the service contains it, and so does that of every relayed link. */

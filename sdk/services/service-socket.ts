@@ -6,8 +6,8 @@ const MAX_MESSAGE_BYTES = 1024 * 1024;
 const ALLOWANCE_PERIOD_MS = 10_000;
 
 /**
- * Either end of the link between a device and the cloud service. The two stay strangers to each
- * other for good, so the handshake lifts no limit.
+ * Either end of the link between a device and the cloud service. The two stay strangers to each other, so the handshake
+ * lifts no limit.
  */
 export function createServiceSocket(socketId: string, transport: BinaryPeerTransport): PeerSocket {
   const socket = createBinaryPeerSocket(socketId, transport, 'ws', {

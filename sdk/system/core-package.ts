@@ -1,6 +1,6 @@
 import { environmentSetting } from '../util/environment';
 
-// Whoever publishes the core package chooses these. Without a key, nothing is trusted as core.
+// Chosen by whoever publishes the core package. Without a key, nothing is trusted as core.
 
 export const orvelCorePackageRepoUrl: string | undefined = environmentSetting(
   'ORVEL_CORE_PACKAGE_REPO_URL',

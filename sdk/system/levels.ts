@@ -22,7 +22,7 @@ export const GroupMemberRole = {
 } as const;
 export type GroupMemberRole = (typeof GroupMemberRole)[keyof typeof GroupMemberRole];
 
-/** Whoever signs for others is an Admin at least, and gives no more than they have. */
+/** Whether a signer may give this role: only an Admin may, and no more than they have. */
 export function mayGrant(signerRole: number, granted: number): boolean {
   return signerRole >= GroupMemberRole.Admin && signerRole >= granted;
 }

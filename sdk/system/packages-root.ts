@@ -1,2 +1,2 @@
-/** Where the sources of packages lie unless the user says otherwise. */
+/** The folder for the sources of packages, unless the user names another. */
 export const packagesRootDir = '~/orvel/packages';

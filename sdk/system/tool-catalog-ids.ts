@@ -53,7 +53,7 @@ export function resolveLegacyToolId(
   return soleTargetOf(toolId, indexOf(table));
 }
 
-/** The same on every device, with no need to agree on it. */
+/** Derives the id that every device gives this target. */
 export function deriveToolCatalogId(target: ToolCatalogTarget): string {
   validateToolCatalogTarget(target);
   return derivedIdOf(toolCatalogTargetKey(target));
@@ -94,8 +94,8 @@ export function validateToolCatalogCollision(
   seen.set(toolId, key);
 }
 
-// By their form alone. Under a clock that runs behind, the ids of recent packages, or even our own,
-// lie in the future, and every contract call of a store waits until all of its tools are valid.
+// Whether the value has the form of a contract id, whatever its date. Under a clock that runs behind, the ids of recent
+// packages lie in the future, and every call of a store waits until all of its tools are valid.
 
 export function isCatalogContractId(value: unknown): boolean {
   return typeof value === 'string' && (value === legacyCatalogContractId || hasIdForm(value));
@@ -121,7 +121,7 @@ function soleTargetOf(toolId: string, index: MigrationIndex): ToolCatalogTarget 
   return { contractId: first.contractId, version: first.version, toolName: first.toolName };
 }
 
-/** Only the built-in table is known never to change. */
+/** Builds the index, and keeps only that of the built-in table, which never changes. */
 function indexOf(table: MigrationTable): MigrationIndex {
   if (table !== toolCatalogMigrations) return buildIndex(table);
   builtInIndex ??= buildIndex(table);

@@ -29,11 +29,11 @@ export interface ToolCatalogMigration {
   readonly contractId: string;
   readonly version: number;
   readonly toolName: string;
-  /** Where the id was first declared; for people only. */
+  /** The place where the id was first declared; for people only. */
   readonly source: string;
 }
 
-// These two are one character longer than an id, and stored rows hold them.
+// Longer than an id by one character, like the next one, and kept since stored rows hold them.
 export const legacyCatalogContractId = '000orvel0toolaccessctl0001';
 export const legacyCatalogToolId = schedulerToolIds.list;
 

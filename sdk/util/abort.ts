@@ -1,8 +1,8 @@
 const reactionsBySignal = new WeakMap<AbortSignal, Set<() => void>>();
 
 /**
- * Runs `react` when the signal aborts, at once if it has, and answers the function that cancels
- * this. All share one listener: Node walks its listeners on each change and warns at the eleventh.
+ * Runs `react` when the signal aborts, at once if it has, and answers the function that cancels this. All share one
+ * listener, since Node warns at the eleventh.
  */
 export function onAbort(signal: AbortSignal, react: () => void): () => void {
   if (signal.aborted) {

@@ -1,6 +1,6 @@
 /**
- * Turns any burst of requests into one run of `task` and at most one more after it. A request
- * answers the runs under way, which end only once one has begun after that request.
+ * Turns any burst of requests into one run of `task` and at most one more after it. Each request completes after a run
+ * that began later than the request.
  */
 export function coalesce(task: () => Promise<void>): () => Promise<void> {
   let isWanted = false;

@@ -1,6 +1,6 @@
 export interface Deferred<Value> {
   readonly promise: Promise<Value>;
-  /** Only the first call counts. */
+  /** Settles the promise. Later calls do nothing. */
   readonly resolve: (value: Value) => void;
 }
 

@@ -42,7 +42,7 @@ export class HybridLogicalClock {
     return true;
   }
 
-  /** For stamps from our own store, which are under no limit. */
+  /** Takes in a stamp from our own store, which is under no limit. */
   seed(time: unknown): void {
     if (isFiniteNumber(time)) this.#last = Math.max(this.#last, time);
   }

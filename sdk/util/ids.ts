@@ -24,7 +24,7 @@ export function newid(): string {
 }
 
 /**
- * Dated by no clock. Made while that runs ahead, it would be an id from the future once the clock is right,
+ * Makes an id with a fixed date. Under a clock that runs ahead, it would be an id from the future once that is right,
  * and until then no handshake and no invite would take the account.
  */
 export function newUserId(): string {
@@ -55,7 +55,9 @@ export function isid(value: unknown): boolean {
   return hasIdForm(text) && idTime(text) < Date.now() + FUTURE_TOLERANCE_MS;
 }
 
-/** For the id of something that this device holds already, which no wrong clock may hide. */
+/**
+ * Whether the text has the form of an id, whatever its date: no wrong clock may hide what this device holds already.
+ */
 export function hasIdForm(text: string): boolean {
   return ID_PATTERN.test(text);
 }
@@ -94,10 +96,7 @@ export function deterministicGroupMemberId(groupId: string, userId: string): str
   return deterministicPeerId(GROUP_MEMBER_PREFIX, `${groupId}:${userId}`);
 }
 
-/**
- * Anybody can show the id of somebody else's device. Where two come under one, the other goes by this: an id made from
- * the one that it shows and its user's key.
- */
+/** The id for a device whose own is taken by another: anybody can show the id of somebody else's device. */
 export function secondDeviceId(device: { deviceId: string; publicKey: string }): string {
   return deterministicPeerId(SECOND_DEVICE_PREFIX, `${device.deviceId}:${device.publicKey}`);
 }

@@ -1,4 +1,4 @@
-/** Those who want to hear of one kind of happening. One that throws does not stop the others. */
+/** The listeners to one kind of happening. One that throws does not stop the others. */
 export class Listeners<Args extends unknown[] = []> {
   readonly #failureText: string;
   readonly #listeners = new Set<(...args: Args) => void>();
@@ -18,7 +18,7 @@ export class Listeners<Args extends unknown[] = []> {
     this.#call([...this.#listeners], args);
   }
 
-  /** For what happens only once, even if a listener makes it happen again. */
+  /** Notifies all and forgets them, for what happens only once, even if a listener makes it happen again. */
   notifyAndClear(...args: Args): void {
     const listeners = [...this.#listeners];
     this.#listeners.clear();

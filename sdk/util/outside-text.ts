@@ -3,7 +3,7 @@ import { cutText } from './text';
 
 const MAX_QUOTED_LENGTH = 200;
 
-/** For an error or a log line that quotes another device, which could else fill our logs. */
+/** Shortens what another device says in an error or a log line: it could fill our logs. */
 export function cutOutsideText(text: string): string {
   return text.length > MAX_QUOTED_LENGTH ? `${cutText(text, MAX_QUOTED_LENGTH)}…` : text;
 }

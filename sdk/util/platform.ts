@@ -1,7 +1,6 @@
 /**
- * The globals that only some of our processes have: the host those of Node, the window those of a
- * page, the sandbox neither. The library reaches them through here, so that each use has to say
- * what happens where one is missing.
+ * The globals that only some of our processes have. Reached through here, each use has to say what happens where one is
+ * missing.
  */
 export const platform = globalThis as PlatformGlobals;
 

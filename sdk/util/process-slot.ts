@@ -3,10 +3,7 @@ export interface ProcessSlot<Value> {
   set(value: Value | undefined): void;
 }
 
-/**
- * A variable that every copy of the library in one process shares; a package may bring its own
- * copy. `key` is the whole well-known text, such as "@orvel-app/orvel-sdk/user-signing".
- */
+/** A variable that every copy of the library in one process shares; a package may bring its own copy. */
 export function processSlot<Value>(key: `@orvel-app/orvel-sdk/${string}`): ProcessSlot<Value> {
   const symbol = Symbol.for(key);
   const slots = globalThis as Record<symbol, Value | undefined>;

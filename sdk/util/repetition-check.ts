@@ -12,8 +12,8 @@ export interface RepetitionLimits {
 }
 
 /**
- * Fails for a value that is far larger written out than it is. Serial JSON sends a shared container
- * once, so forty lists that each hold the next twice fit into 2 KB and unfold to a trillion values.
+ * Fails for a value that is far larger written out than it is. Serial JSON sends a shared container once, so 2 KB can
+ * unfold to a trillion values.
  */
 export function assertLittleRepetition(
   root: unknown,

@@ -20,10 +20,7 @@ const DOLLAR = '__DOLLAR_';
 const REFERENCE = '__duplicate_ref_';
 const OBJECT_MARKER = '__this_ref';
 const LIST_MARKER = '__this_ref:';
-/**
- * Goes before a text that would be read as one of the above, such as a note that begins with
- * "__ERROR handling__". A reader that does not know it yet shows it, which loses nothing.
- */
+/** Goes before a text that would be read as one of the above, such as a note that begins with "__ERROR handling__". */
 const TEXT = '__TEXT ';
 const MISTAKABLE =
   /^__(?:NAN$|INFINITY$|UNDEFINED$|(?:REGEXP|DATE|ERROR|BUFFER|UINT8ARRAY) |duplicate_ref_|this_ref:|TEXT __)/;
@@ -35,15 +32,14 @@ const MAX_SHALLOW_LENGTH = 2000;
 const MAX_PLAIN_DEPTH = 500;
 
 /**
- * Two million values, as many as a message or a stored value may hold without sharing any. Forty
- * lists that each name the next one twice fit into 2 KB, and whoever compared or wrote them out
- * would never end: one such row of a group kept a host from ever starting again.
+ * The most that a value with shared parts may unfold to, as much as it may hold without any. Forty lists that each name
+ * the next one twice fit into 2 KB, and whoever wrote them out would never end.
  */
 const MAX_REPEATED_SIZE = 32_000_000;
 
 /**
- * Of all regular expressions in one value. Compiling is slow, most of all where a name stands for
- * thousands of characters: a megabyte of `\p{L}` from a stranger kept a host busy for half a minute.
+ * The length of all regular expressions in one value. Compiling is slow: a megabyte of `\p{L}` from a stranger kept a
+ * host busy for half a minute.
  */
 const MAX_REGEXP_LENGTH = 1000;
 const UNICODE_PROPERTY = /(?<!\\)(?:\\\\)*\\p/i;
@@ -72,9 +68,8 @@ export function toJSONKeepingTexts(value: unknown): unknown {
 }
 
 /**
- * Rebuilds what `toJSON` converted. Nothing checks `Value`: parse outside input by a schema. Fails
- * for a value that shares parts so often that nobody could walk through it. `readBinary` turns what
- * a binary transport delivers for bytes into a byte array.
+ * Rebuilds what `toJSON` converted. Nothing checks `Value`: parse outside input by a schema. Fails for a value that
+ * unfolds too far. `readBinary` turns what a binary transport delivers for bytes into a byte array.
  */
 export function fromJSON<Value = unknown>(
   converted: unknown,
@@ -97,8 +92,8 @@ export function toJSONString(value: unknown): string {
 }
 
 export function fromJSONString<Value = unknown>(text: string): Value {
-  // Without a tag, however it is spelled, there is nothing to rebuild. A long text goes the long
-  // way all the same, which fails for one that is nested too deeply ever to be written again.
+  // A text without a tag has nothing to rebuild. A long one is read all the same, which fails if it is nested too
+  // deeply ever to be written again.
   const isPlain =
     text.length <= MAX_SHALLOW_LENGTH && !text.includes('"__') && !text.includes('\\u005');
   const value = JSON.parse(text);
@@ -352,10 +347,10 @@ function isAlreadyDecoded(value: object): boolean {
   );
 }
 
-/** Without a trace of its own, which would take ten times as long as the rest. */
+/** Makes an error without a trace of its own, which would take ten times as long as the rest. */
 function readError(stack: string): Error {
   const stackTraceLimit = Reflect.get(Error, 'stackTraceLimit');
-  // In a package's worker nothing of `Error` can be changed.
+  // Nothing of `Error` can be changed in a package's worker.
   Reflect.set(Error, 'stackTraceLimit', 0);
   const error = new Error();
   Reflect.set(Error, 'stackTraceLimit', stackTraceLimit);

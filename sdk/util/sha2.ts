@@ -18,7 +18,7 @@ export function sha512(data: Uint8Array | string): Uint8Array {
   return nativeHashes.get()?.sha512(data) ?? portableSha512(toBytes(data));
 }
 
-/** For the host, whose own digests are ten times as fast. */
+/** Takes the host's own digests, which are ten times as fast. */
 export function installNativeHashes(hashes: NativeHashes): void {
   nativeHashes.set(hashes);
 }

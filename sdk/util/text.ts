@@ -17,7 +17,7 @@ export function cutText(text: string, maxLength: number): string {
   return text.slice(0, maxLength).replace(/\p{Surrogate}$/u, '');
 }
 
-/** With marks of direction in its name, a program can pass itself off as "Invoice exe.pdf". */
+/** Drops the marks of direction, by which a program can pass itself off as "Invoice exe.pdf". */
 export function withoutDirectionMarks(text: string): string {
   return text.replace(/\p{Bidi_Control}/gu, '');
 }
@@ -27,7 +27,7 @@ export function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
 }
 
-/** Such as "1 record" and "2 records", or "1 device has" and "2 devices have". */
+/** Counts in words: "1 record" and "2 records", or "1 device has" and "2 devices have". */
 export function countOf(count: number, singular: string, plural = `${singular}s`): string {
   return `${count} ${count === 1 ? singular : plural}`;
 }

@@ -37,8 +37,8 @@ type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'> & {
 };
 
 /**
- * On whose word a row counts. A member who signed it may have lost their role since: what any Writer
- * may write then counts like an unsigned row.
+ * Finds on whose word a row counts. A member who signed it may have lost their role since: what any Writer may write
+ * then counts like an unsigned row.
  */
 export async function signerBehind(
   tableName: string,
@@ -56,7 +56,7 @@ export async function signerBehind(
   return countedSigner(tableName, row, dataContext);
 }
 
-/** Whoever was given a role for this key, or for another that they have had before or since. */
+/** Finds the member who was given a role for this key, or for another that they have had before or since. */
 async function formerMember(
   group: DataContext,
   publicKey: string,

@@ -65,7 +65,7 @@ async function firstProvenOwner(
   if (known) return known.value.value;
   const owner = prove();
   if (!owner) return undefined;
-  // When two claims are checked at the same time, the one written first holds.
+  // The claim written first holds when two are checked at the same time.
   const first = await variables.save(
     { persistentVarId: '', name, scope: 'device', value: { value: owner } },
     { ...UNASKED, insertOnly: true },

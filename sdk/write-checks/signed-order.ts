@@ -9,8 +9,8 @@ export interface SignedFields {
 }
 
 /**
- * A signature holds for ever, so without this anyone could undo a decision by sending the row
- * from before it. The same row delivered twice passes.
+ * Refuses a signed row older than the stored one: a signature holds for ever, so anyone could undo a decision by
+ * sending the row from before it. The same row delivered twice passes.
  */
 export async function checkSignedOrder(
   tableName: string,

@@ -35,12 +35,12 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   if (grantedKey && !isProfileOf(grantedKey, incoming)) {
     throw refusal('the group has let in this user with another key');
   }
-  // Whoever was first to put in a profile has no right to the user by that.
+  // Putting in a profile first gives nobody a right to the user.
   const isBinding =
     stored && (grantedKey ? isProfileOf(grantedKey, stored) : sameUserIdentity(stored, incoming));
   const existing = isBinding ? stored : undefined;
   if (existing && replacesKeyOf(existing, incoming)) throw refusal('the user has a newer key');
-  // Their farewell counts by the key that has signed it. Under the next one they would be in the group again, and so
+  // A farewell counts by the key that has signed it. Under the next one its sender would be in the group again, and so
   // would whomever they had removed.
   const isNewKey = existing && !sameUserIdentity(existing, incoming);
   if (isNewKey && (await hasLeftGroup(dataContext, recordId))) {
@@ -49,13 +49,13 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   const personalContext = dataContext.userContext.userDataContext;
   const record = await recordOf(incoming, personalContext);
   const isOwn = recordId === personalContext.userContext.userId;
-  // Of another key that was let in under our own id we must be warned, which only the anchors' answer does.
+  // We must be warned of another key that was let in under our own id, which only the anchors' answer does.
   const isWarning = isOwn && incoming.publicKey === grantedKey;
   if (grantedKey && record && !isWarning && !canJudge(record, incoming, grantedKey)) {
     takeAnchors(incoming, existing ?? (hasSignedUserAnchors(incoming) ? incoming : {}));
   } else {
-    // Of two keys that the granted one was handed over to, a thief has signed for one. So the anchors are
-    // asked which follows from what is certain.
+    // A thief may have signed for one of two keys that the granted one was handed over to. So the anchors are asked
+    // which follows from what is certain.
     const isRival = existing && grantedKey && !keySucceeds(incoming, existing.publicKey);
     const known = isRival ? { ...existing, publicKey: grantedKey } : existing;
     const change = { existing: known, incoming, personalContext, putToAnchors: askBeside };
@@ -86,8 +86,8 @@ async function recordOf(incoming: User, personal: DataContext): Promise<User | u
 }
 
 /**
- * Whether the anchors on our own record can tell anything of this profile. They cannot when the record is
- * of somebody else under the same id, or of the same person after a recovery: then the grant is enough.
+ * Whether the anchors on our own record can tell anything of this profile. They cannot for somebody else under the same
+ * id, nor for the same person after a recovery: then the grant is enough.
  */
 function canJudge(record: User, incoming: User, grantedKey: string): boolean {
   if (!record.publicKey || keySucceeds(record, grantedKey)) return true;

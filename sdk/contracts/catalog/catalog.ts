@@ -49,9 +49,8 @@ export interface ToolMetadata extends ToolCatalogTarget {
 export type ActivateStep<Result> = (revalidate: () => void) => Result | Promise<Result>;
 
 /**
- * Keeps a data context's `Tools` table in step with its registered contracts. Every tool has a
- * permanent row whose identity never changes. A row that breaks the rules is put right if its tool has been published
- * here, and else quarantined until it is.
+ * Keeps the `Tools` table of a data context in step with its registered contracts. Each tool keeps its row for ever. A
+ * row that breaks the rules is mended if its tool is published here, and else quarantined until it is.
  */
 export class ToolCatalog implements PublishedTools {
   readonly dataContext: DataContext;
@@ -60,7 +59,7 @@ export class ToolCatalog implements PublishedTools {
   readonly #queue = new KeyedQueue<ToolCatalog>();
   /** The targets of all tools that were ever published here. */
   readonly #targetsById = new Map<string, ToolCatalogTarget | undefined>();
-  /** Since the last reconciliation. */
+  /** The rows that have changed since the last reconciliation. */
   readonly #changedIds = new Set<string>();
   #subscription?: Subscription;
   #initialization?: Promise<void>;

@@ -180,7 +180,7 @@ function availabilityOf(
   );
 }
 
-/** As the provider declares it that serves the contract here. */
+/** Finds the tool as the provider declares it that serves the contract here. */
 function declaredTool(
   { contractRegistry }: IPackageLoader,
   { contractId, version, toolName }: ToolCatalogTarget,

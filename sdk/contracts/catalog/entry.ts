@@ -18,7 +18,7 @@ export interface ToolCatalogEntry extends Pick<Tool, CopiedFields> {
   target?: ToolCatalogTarget;
   provider?: ToolProvider;
   availability: ToolAvailability;
-  /** Only where one tool was asked for by a known caller. */
+  /** Given only when a known caller asked for one tool. */
   access?: { accessLevel: number; callerAccessLevel: number; allowed: boolean };
 }
 

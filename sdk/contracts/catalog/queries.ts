@@ -26,7 +26,7 @@ export async function listToolCatalogEntries(
   { query, limit = DEFAULT_LISTED_TOOLS }: { query?: string; limit?: number } = {},
 ): Promise<ToolCatalogEntry[]> {
   await packageLoaderOf(dataContext).catalogReady;
-  // To SQLite, a limit below zero is no limit at all.
+  // SQLite takes a limit below zero for none at all.
   if (!(limit >= 1)) return [];
   const pageSize = Math.min(Math.floor(limit), MOST_LISTED_TOOLS);
   const rows = await Tools(dataContext).list({}, { page: 1, pageSize, textSearch: query });

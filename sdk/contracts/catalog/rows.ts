@@ -19,8 +19,8 @@ const SELECT_UNLIKE_IDENTITY = `SELECT 1 FROM Tools WHERE toolId = ? AND
 export type CatalogPatch = CatalogRow & Pick<Tool, 'toolId'>;
 
 /**
- * The `Tools` table, read a few rows at a time. Any member of a group can add rows without end: a
- * host that held them all would take longer to start with each, and at last would not start at all.
+ * Reads the `Tools` table a few rows at a time: any member of a group can add rows without end, and no host could hold
+ * them all.
  */
 export class CatalogRows {
   readonly #dataContext: DataContext;
@@ -61,9 +61,8 @@ export class CatalogRows {
   }
 
   /**
-   * Every tool call asks, so where it can it has the database compare and fetches only a row that
-   * differs: decoding one costs more than the rest of a call. An answer that nothing differs holds
-   * until the store is next written.
+   * Reads a tool's row unless it is as known. Every tool call asks, so the database compares, and decodes only a row
+   * that differs. That none differs is remembered until the store's next write.
    */
   async readUnlessKnown(known: CatalogIdentity & { toolId: string }): Promise<Tool | undefined> {
     const { toolId, contractId, contractVersion, toolName, catalogIdentity, catalogState } = known;
@@ -88,7 +87,7 @@ export class CatalogRows {
     return this.table.update(toolCatalogPatch(copyValue(patch)));
   }
 
-  /** In one commit, for each waits for the disk. */
+  /** Writes all patches in one commit, since each commit waits for the disk. */
   async patchAll(patches: readonly CatalogPatch[]): Promise<Tool[]> {
     const [first, ...others] = patches;
     if (!first) return [];
@@ -99,7 +98,7 @@ export class CatalogRows {
     );
   }
 
-  /** In one commit: a new store gets a row for every system tool. A row that exists is kept. */
+  /** Inserts the rows in one commit, and keeps those that exist already. */
   async insert(rows: readonly Tool[]): Promise<Tool[]> {
     if (rows.length === 0) return [];
     const options = { ...UNASKED, insertOnly: true, restoreIfDeleted: true };

@@ -8,7 +8,7 @@ import {
   validateToolCatalogTarget,
 } from '../../system/tool-catalog-ids';
 
-/** As much of a `Tools` row as a writer has. */
+/** A `Tools` row, or as much of it as a writer has. */
 export type CatalogRow = Partial<Tool>;
 
 export type CatalogIdentity = Pick<Tool, (typeof toolCatalogIdentityFields)[number]>;

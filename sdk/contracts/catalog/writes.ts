@@ -97,8 +97,8 @@ export async function reconcile(
 }
 
 /**
- * The same for rows that have changed, and brings back those that another writer has deleted.
- * `isOutdated` tells of those that changed again meanwhile.
+ * Settles rows that have changed, and brings back those that another writer has deleted. `isOutdated` tells of rows
+ * that changed again meanwhile.
  */
 export async function reconcileChanged(
   rows: CatalogRows,
@@ -121,8 +121,8 @@ export async function reconcileChanged(
 }
 
 /**
- * Whatever another writer has made of the row of a published tool is put right: any member of a group could stop its
- * apps for good. Any other row can only be judged by what it says itself.
+ * Finds what another writer has spoilt in the row of a published tool: any member of a group could stop its apps for
+ * good. All other rows are judged by what they say themselves.
  */
 function neededPatch(row: Tool, published: PublishedTools): CatalogPatch[] {
   const identity =
@@ -131,7 +131,7 @@ function neededPatch(row: Tool, published: PublishedTools): CatalogPatch[] {
   return identity && !hasIdentity(row, identity) ? [{ ...identity, toolId: row.toolId }] : [];
 }
 
-/** The same for one row, which somebody needs now. */
+/** Settles one row that somebody needs now. */
 export async function settleIdentity(
   rows: CatalogRows,
   wanted: CatalogIdentity & Pick<Tool, 'toolId'>,

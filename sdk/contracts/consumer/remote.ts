@@ -16,7 +16,7 @@ import {
 
 export interface RemoteContractConsumer<Shape extends ContractShape = UntypedContract>
   extends ContractVersion {
-  /** The same consumer for the same device, until it is disposed. Only its tools work. */
+  /** The contract on another device, always as the same consumer until that is disposed. Only its tools work. */
   device(deviceId: string): ContractConsumer<Shape>;
   dispose(): void;
 }

@@ -153,8 +153,8 @@ export class HostContractLink {
 }
 
 /**
- * The outcome of a call, or the reason why its connection ended. The failure waits one turn, so a
- * reply that is already on its way in still wins: the caller would otherwise repeat what has run.
+ * Answers the outcome of a call, or fails once its connection has ended. That failure waits one turn, so that a reply
+ * on its way in still wins: the caller would repeat what has run.
  */
 export function whileConnected<Result>(
   signal: AbortSignal,

@@ -56,8 +56,8 @@ type ShapeOfMembers<Members> = ContractRefMembers extends Members
 const sharedHandlesByKey = new Map<string, HostContract<ContractShape>>();
 
 /**
- * A contract of the host's, as a screen uses it: it connects when first used and outlives
- * reconnects. All who give no options share one handle for each contract version.
+ * A contract of the host's, as a screen uses it: it connects on first use and outlives reconnects. Without options, all
+ * callers share one handle for each version.
  */
 export function hostContract<Shape extends ContractShape = UntypedContract>(
   contractId: string,

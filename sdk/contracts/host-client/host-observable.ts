@@ -66,7 +66,7 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
   }
 
   async function write(value: unknown, isLatest: () => boolean): Promise<void> {
-    // With a host present, the write is meant for that connection and must not outlive it.
+    // A write is meant for the connection of that moment, if the host is there, and must not outlive it.
     const { members, signal } = await link.connectInTime(
       getHostContractTransport() ? link.changed : link.disposed,
     );
@@ -80,7 +80,7 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
     else await showRemoteValue(isLatest); // somebody else's write may have come after ours
   }
 
-  /** After a failed write the host's value wins. */
+  /** Shows the host's value again after a failed write. */
   async function recover(error: unknown, isLatest: () => boolean): Promise<void> {
     if (link.disposed.aborted) return;
     console.error('Contract observable set failed', error);

@@ -3,14 +3,11 @@ import type { ContractConsumerMembers, ContractSubscription } from '../consumer/
 import type { Durable, HostContractLink } from './host-contract-link';
 
 export interface HostSubscribeOptions {
-  /** Called each time the subscription stands again. What happened in between was not heard. */
+  /** Called whenever the subscription stands again. Nothing was heard in between. */
   onReconnect?(): void;
 }
 
-/**
- * A subscription that is made again on every new connection, and never stands twice. Its `ready`
- * tells the first outcome only.
- */
+/** Subscribes anew on every connection, but never twice at once. `ready` tells the first outcome only. */
 export function subscribeDurably(
   link: HostContractLink,
   subscribe: (members: ContractConsumerMembers) => ContractSubscription,

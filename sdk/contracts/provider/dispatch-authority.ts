@@ -109,8 +109,8 @@ export function strictCallToAnotherDevice(): Error {
 }
 
 /**
- * Whether a call is for the user of this device, as it also is when nobody has called. What is done for
- * anybody else is neither signed with this user's key nor sent to others in their name.
+ * Whether a call is made for this device's user, or by nobody. What is done for others is neither signed with this
+ * user's key nor sent in their name.
  */
 export function isForLocalUser({
   callerUserId,

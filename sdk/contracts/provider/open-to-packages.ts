@@ -2,10 +2,9 @@ import * as ids from '../../system/ids';
 import type { ContractCall, ContractCallContext } from '../types';
 
 /**
- * The members of the system's contracts that every package may use; all others refuse it. A package acts
- * with its caller's rights, so an access level keeps it from nothing that the caller may do. Before you
- * add one, ask what a hostile package could reach by it: the rows of other packages, the user's keys
- * and folders, other code, or people and devices that would take it for the user.
+ * The members of the system's contracts that every package may use. A package acts with its caller's rights, so an
+ * access level keeps it from nothing. Before you add one, ask what a hostile package could reach by it: other packages'
+ * rows, the user's keys and folders, other code, or people who would take it for the user.
  */
 export const openToPackages: Readonly<Record<string, string>> = {
   [ids.appUpdatesContractId]: 'getUpdateStatus status',
@@ -27,9 +26,8 @@ export const openToPackages: Readonly<Record<string, string>> = {
 };
 
 /**
- * What reaches beyond the package's own store: the window, the device, and all that the user has elsewhere.
- * It is open to packages that the user has put into the personal store. Those of a group were chosen by its
- * Admins, and a role in that group gives nobody a right to anything else of its members.
+ * The members that reach beyond a package's own store: to the window, the device, and all that the user has elsewhere.
+ * Only packages in the personal store may use them, since those of a group were chosen by its Admins.
  */
 export const openToPersonalPackages: Readonly<Record<string, string>> = {
   [ids.fileStorageContractId]: 'getStatus collect reindex migrate removeLegacyChunks',

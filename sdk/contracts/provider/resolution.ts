@@ -48,8 +48,8 @@ export async function sameUserContractPermissionCheck(
 }
 
 /**
- * Runs a tool whose argument fits its declaration or, without a definition, its own input schema.
- * The check is only a gate: the tool gets the arguments as they came.
+ * Runs a tool whose argument fits its declaration or, without one, its own input schema. The tool gets the argument as
+ * it came.
  */
 export function invokeDeclaredTool(
   resolution: ContractResolution,

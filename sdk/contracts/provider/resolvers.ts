@@ -38,7 +38,7 @@ export function registerContractResolver(
   resolversByContractKey.set(key, resolvers);
 }
 
-/** With no provider named, a provider's own resolver counts only when it is the only one. */
+/** Finds a provider's resolver. With no provider named, it is the only one that there is, or the one for all. */
 export function getContractResolver(
   contractId: string,
   version: number,

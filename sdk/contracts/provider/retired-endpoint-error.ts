@@ -14,8 +14,8 @@ export class RetiredContractProviderEndpointError extends Error {
 }
 
 /**
- * Whether the error retires this very endpoint. One that names another came out of a tool that had
- * already begun, so the call must not be repeated. Told by name, for other copies of the library.
+ * Whether the error retires this very endpoint. One that names another comes out of a tool that had already begun, so
+ * the call must not be repeated. Compared by name, for other copies of the library.
  */
 export function isRetirementOf(endpoint: ContractProviderEndpoint, error: unknown): boolean {
   return (

@@ -20,7 +20,7 @@ export function checkToolArguments(
   return checkRecord(fields, input, `Tool argument validation failed for ${toolName}`);
 }
 
-/** The same test for any record that a contract declares by fields, such as an event's payload. */
+/** Tests any record that a contract declares by fields, such as an event's payload. */
 export function checkRecord(
   fields: readonly Field[],
   input: unknown,

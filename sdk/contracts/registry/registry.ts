@@ -31,7 +31,7 @@ export interface SelectedProvider {
 interface KnownContract {
   /** Outlives the providers, so that a stable shape can't be changed by unloading a package. */
   definition: ContractDefinition;
-  /** In the order in which the packages first registered. */
+  /** Ordered as the packages first registered. */
   entriesByPackageId: Map<string, ContractRegistryEntry>;
   activePackageId?: string;
 }
@@ -152,7 +152,7 @@ export class ContractRegistry {
     this.#keysByPackageId.set(providerPackageId, keys.add(key));
   }
 
-  /** Where the package was active, the earliest remaining provider takes over. */
+  /** Removes a package's provisions. Where it was the active provider, the earliest that remains takes over. */
   unregister(providerPackageId: string): void {
     for (const known of this.#contractsOf(providerPackageId)) {
       known.entriesByPackageId.delete(providerPackageId);
@@ -218,7 +218,7 @@ export class ContractRegistry {
     return this.#known(contractId, version)?.activePackageId;
   }
 
-  /** From the lowest on. */
+  /** Lists the versions from the lowest on. */
   getProvidedVersions(contractId: string, providerPackageId: string): number[] {
     return this.#contractsOf(providerPackageId)
       .filter(({ definition }) => definition.contractId === contractId)

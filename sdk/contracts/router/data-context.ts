@@ -10,7 +10,7 @@ import type {
 } from '../types';
 import { resolveRemoteTargetEndpoint } from './remote-endpoint';
 
-/** Only a store that the user has: `getDataContext` would create one for any id it is given. */
+/** Answers only a store that the user has: `getDataContext` would create one for any id. */
 export function chooseDataContext(userContext: UserContext, dataContextId?: string): DataContext {
   if (!dataContextId || dataContextId === userContext.userId) return userContext.userDataContext;
   if (!userContext.groupIds().includes(dataContextId)) {

@@ -6,8 +6,8 @@ import type { RemoteCaller } from './remote';
 import { findCallerStanding } from './remote-caller';
 
 /**
- * Carries calls about one store to a device whose user may read it, or counts as this user. A call tells what is in the
- * store, and its answer ends up there, so whoever answers is judged as strictly as whoever calls.
+ * Carries calls about one store only to a device whose user may read it: a call tells what is in the store, and its
+ * answer ends up there.
  */
 export function transportToReader(
   transport: IContractTransport,

@@ -63,7 +63,7 @@ export async function authorizeRemoteContractCall(
   );
 }
 
-/** Whoever was removed from a group while they waited for an answer must not learn from it what was written since. */
+/** Refuses to answer whoever was removed from a group while they waited: they would learn what was written since. */
 export async function authorizeRemoteAnswer(
   call: ContractCall,
   userContext: UserContext,
@@ -125,8 +125,8 @@ async function authorizeGroupToolRun(
 }
 
 /**
- * The declaration of the version whose code will run. An older version that the provider also
- * answers may still carry a policy that the provider has since tightened.
+ * Finds the tool in the version whose code will run. An older version that the provider also answers may still carry a
+ * looser policy.
  */
 function findProvidedTool(
   registry: ContractRegistry,

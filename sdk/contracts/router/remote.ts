@@ -27,8 +27,8 @@ export function createUserContextContractProviderRouter(
   transport: IContractTransport,
   { userContext, remoteIdentity }: RemoteCaller,
 ): ContractProviderRouter {
-  // Only the user's own devices may subscribe. Whoever counts as one no more hears no more either, though the
-  // subscription lasts as long as the connection.
+  // Notifies only the user's own devices. One that counts as such no more hears no more, though its subscription lasts
+  // as long as the connection.
   const toOwnDevices: IContractTransport = {
     on: (channel, handler) => transport.on(channel, handler),
     emit: async (channel, notification) =>
@@ -45,7 +45,7 @@ export function createUserContextContractProviderRouter(
     resolveEndpoint: (request) =>
       resolveEndpointIn(chooseDataContext(userContext, request.dataContextId), request),
   });
-  // After the router, which refuses a transport that has one: nothing is left subscribed then.
+  // Followed only once the router stands, since that refuses some transports: nothing is left subscribed then.
   const standing = followCallerStanding(userContext, remoteIdentity);
   return {
     invalidateProvider: (providerPackageId) => router.invalidateProvider(providerPackageId),

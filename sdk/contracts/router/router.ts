@@ -182,7 +182,7 @@ class Router implements ContractProviderRouter {
 
     const { dataContextId } = authorization;
     const { authority } = baseContext;
-    // Not a spread: one that gains a member makes the engine build a new shape on every call.
+    // Assigned, since a spread that gains a member makes the engine build a new shape on every call.
     const context = Object.assign({}, authorization.context ?? baseContext, { authority });
     const request: ContractEndpointRequest = {
       contractId,

@@ -44,7 +44,7 @@ export type AppUpdateState =
 
 export interface AppRestartResult {
   action: 'installing' | 'downloading' | 'checking' | 'restarting';
-  /** As it was when the work started. */
+  /** The status when the work started. */
   status: AppUpdateStatus;
 }
 

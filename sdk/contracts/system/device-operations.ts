@@ -4,7 +4,6 @@ import { declareSystemContract, tool } from './declare';
 
 export const DEVICE_OPERATIONS_CONTRACT_VERSION = 1;
 export const deviceOperationsProviderPackageId = orvelSystemPackageId;
-/** In characters. */
 export const DEVICE_OPERATIONS_MAX_QUERY_LENGTH = 20_000;
 export const DEVICE_OPERATIONS_MAX_ROWS = 500;
 export const DEVICE_OPERATIONS_MAX_RESULT_BYTES = 1_000_000;

@@ -96,7 +96,7 @@ export interface ChunkMigrationResult {
   skippedBundleChunks: number;
   alreadyStored: number;
   copied: number;
-  /** This device never had them. */
+  /** How many this device never had. */
   missing: number;
   corrupt: number;
   startedAt: number;

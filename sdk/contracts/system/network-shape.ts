@@ -102,7 +102,7 @@ export interface ConnectionSummary {
   /** Data context ids. */
   sharedGroups: string[];
   latencyMs: number;
-  /** From 0 to 1. */
+  /** Between 0 and 1. */
   errorRate: number;
   sendRateMBps?: number;
   receiveRateMBps?: number;
@@ -121,7 +121,7 @@ export interface DeviceDetails extends ConnectionSummary {
 }
 
 export interface RemoteNetworkInfo {
-  /** Only the user's own devices tell their load. */
+  /** Told only by the user's own devices. */
   cpuPercent?: number;
   memPercent?: number;
   connectionSlotsAvailable: number;

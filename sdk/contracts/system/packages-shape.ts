@@ -68,7 +68,7 @@ export interface PackageDetails
       Package,
       'remoteRepo' | 'updateUrl' | 'versionFollowRange' | 'followVersionTags' | 'publishPublicKey'
     > {
-  /** This device keeps its own version, whatever its group takes. */
+  /** Whether this device keeps its own version, whatever its group takes. */
   isPinnedHere: boolean;
   /** The source folder on this device. */
   localPath?: string;

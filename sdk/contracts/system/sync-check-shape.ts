@@ -18,7 +18,7 @@ export interface SyncCheckTools {
 
 export interface SyncCheckStatus {
   missingChangeCount: number;
-  /** When the newest of the findings was made. */
+  /** The time of the newest finding. */
   lastFoundAt?: number;
 }
 

@@ -50,7 +50,7 @@ export const getToolCatalogContractDefinition = declareSystemContract(
   }),
 );
 
-/** This contract's fields say `optional: false`, where others leave it out. */
+/** Writes `optional: false` out, which other contracts leave away. */
 function withOptionalSpeltOut(declared: ContractTool): ContractTool {
   const spellOut = (field: Field) => ({ optional: false, ...field });
   const { inputFields, outputFields } = declared;

@@ -69,8 +69,8 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
   }
 
   /**
-   * The write clock, which stamps `createdAt`. It never goes back, so it is replaced once a wrong system
-   * time that carried it off has been set right: today's edits would overrule all that others write later.
+   * The write clock, which stamps `createdAt` and never goes back. It is replaced once a wrong system time that carried
+   * it off has been set right: today's edits would overrule all later ones.
    */
   get clock(): HybridLogicalClock {
     if (this.#clock.value > this.#now() + FAR_MS) {

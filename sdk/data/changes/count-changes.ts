@@ -24,7 +24,7 @@ export type CountChangesRequest = z.infer<typeof countChangesRequestSchema>;
 /** Two devices that hold the same active changes give equal counts and equal `sums`. */
 export interface ChangeCount {
   tableName: string;
-  /** Only when the request groups by prefix. */
+  /** Given only when the request groups by prefix. */
   prefix?: string;
   count: number;
   sums: string;

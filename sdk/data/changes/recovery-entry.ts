@@ -52,7 +52,7 @@ export function isStuckSyncRecoveryEntry(entry: RetryState, now = Date.now()): b
   return entry.parkedAt !== undefined || stuckByAgeAt(entry) <= now;
 }
 
-/** When the next entry becomes stuck through age alone, so that a status can change on time. */
+/** The time when the next entry becomes stuck through age alone. */
 export function nextStuckSyncRecoveryAt(
   entries: readonly RetryState[],
   now = Date.now(),

@@ -19,8 +19,8 @@ export const NOTIFICATION_FRESH_MS = 5 * 60_000;
 export const NOTIFICATION_PRIORITY_RING_MS = 30 * 60_000;
 
 /**
- * `quietLoud` is true while notifications are paused. `freshAt` is when this device first knew of
- * the row: an alarm that began in time goes on ringing.
+ * How a notification stands. `quietLoud` is true while notifications are paused. `freshAt` is when this device first
+ * knew of the row: an alarm that began in time goes on ringing.
  */
 export function notificationAttention(
   row: Standing,

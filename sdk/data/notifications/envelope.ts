@@ -43,7 +43,7 @@ export const notificationRetractionSchema = z.strictObject({
 });
 export type NotificationRetraction = z.infer<typeof notificationRetractionSchema>;
 
-/** Whoever carries it learns only the recipient's id and the sender's box key. */
+/** A notification under way. Whoever carries it learns only the recipient's id and the sender's box key. */
 export const notificationEnvelopeSchema = z.strictObject({
   v: z.literal(1),
   type: z.literal('notification'),

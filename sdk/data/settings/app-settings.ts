@@ -31,7 +31,7 @@ export const isWindowHung = deviceVar('isWindowHung', { defaultValue: false });
 
 export const hasShownWelcomeModal = welcomeStatusOf();
 
-/** When no user context is given, the process's is meant, here and in the next two functions. */
+/** Takes the process's user context by default, as the next two functions do. */
 export function welcomeStatusOf(userContext?: UserContext) {
   return deviceVar('hasShownWelcomeModal', { defaultValue: false, userContext });
 }

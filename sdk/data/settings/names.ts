@@ -9,7 +9,7 @@ export const PERSISTENT_VAR_SCOPES = [
 ] as const;
 export type PersistentVarScope = (typeof PERSISTENT_VAR_SCOPES)[number];
 
-/** Such a setting has the same id on every device of the user, and another value on each. */
+/** Whether the setting has a value of its own on each device, under the same id. */
 export function staysOnDevice(scope: unknown): boolean {
   return scope === 'device' || scope === 'groupDevice';
 }
@@ -29,8 +29,8 @@ export function persistentVarStorageName(
 }
 
 /**
- * A variable's row has the first name, unless a variable of another scope has taken that or may take it on
- * another device: an app may have a `userVar`, a `deviceVar` and a `groupVar` of one name.
+ * The two names that a variable's row may have. The second is for when a variable of another scope has taken the first,
+ * or may take it on another device.
  */
 export function persistentVarStorageNames(
   name: string,

@@ -65,8 +65,8 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   }
 
   /**
-   * Stores a secret that the caller has encrypted anew, as after a key rotation. It is still the
-   * same version, of the same time: an edit that another device has yet to send must win over it.
+   * Stores a secret that the caller has encrypted anew, as after a key rotation. It is still the same version: an edit
+   * that another device has yet to send must win over it.
    */
   @ProxyClientTableMethodCalls()
   async replaceEncryptedValue(row: PersistentVarRow, stored: unknown): Promise<PersistentVarRow> {
@@ -90,8 +90,8 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   }
 
   /**
-   * Gives a value that stays on this device a name of its own. What the user's other devices share under
-   * the old name comes into view again.
+   * Renames a value that stays on this device. What the user's other devices share under the old name comes into view
+   * again.
    */
   @ProxyClientTableMethodCalls()
   async moveBehindShared(row: PersistentVarRow): Promise<PersistentVarRow> {
@@ -177,8 +177,8 @@ export async function getPersistentVar(
 }
 
 /**
- * The fields to save with the edited ones. The others stay out, so that the later of two people does not undo what the
- * other has changed. But a value is encrypted or not as its mark says, so neither of the two goes without the other.
+ * The fields to save with the edited ones: a value and the mark that says whether it is encrypted go together. The
+ * others stay out, so that the later of two people does not undo what the other has changed.
  */
 function withCompanions(editedFields: readonly string[]): string[] {
   const isOfValue = editedFields.includes('value') || editedFields.includes('isSecret');

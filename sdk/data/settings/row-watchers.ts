@@ -9,8 +9,8 @@ type WatchersByPlace = Map<string, Set<RowWatcher>>;
 const watchersByUserContext = new WeakMap<UserContext, WatchersByPlace>();
 
 /**
- * Reports changes of the rows with these stored names until the answered function is called. All
- * variables share one subscription: with one each, every event would be tested hundreds of times.
+ * Reports changes of the rows with these stored names until the answered function is called. All variables share one
+ * subscription: each would test every event.
  */
 export function watchVariableRow(
   store: DataContext,

@@ -7,7 +7,7 @@ export async function updateVariable<Value>(
 ): Promise<void> {
   await variable.ensureLoaded();
   const value = change(variable());
-  // After a failed write the variable still holds the value, and setting it again is no change.
+  // The variable still holds a value whose write failed, and setting it again is no change.
   if (variable() === value) variable.notifySubscribers();
   else variable(value);
   await variable.loadingPromise;

@@ -15,8 +15,8 @@ export interface PersistentVar<Value = unknown> extends Observable<Value> {
   /** The load; afterwards, the end of the writes so far. Await it before setting a value. */
   loadingPromise: Promise<PersistentVar<Value>>;
   /**
-   * `loadingPromise` completes even after a failed load, which leaves the initial value and stores
-   * no other. This tries such a load again, and fails if the stored value still cannot be read.
+   * Tries a failed load again, and fails if the stored value still cannot be read. `loadingPromise` completes even
+   * then, leaves the initial value and stores no other.
    */
   ensureLoaded(): Promise<void>;
   /** Deletes the row and goes back to the default. */

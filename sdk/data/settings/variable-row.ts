@@ -108,7 +108,7 @@ export class VariableRow {
       scope: this.#variable.scope,
       ...this.#saved,
       value: { value },
-      // Even when the row was stored plain: a declared secret is never written in the clear.
+      // A declared secret is never written in the clear, even when the row was stored plain.
       isSecret: this.#variable.isSecret || (this.#saved ? this.#saved.isSecret : this.#isSecret),
     };
   }

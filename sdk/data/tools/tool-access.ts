@@ -36,7 +36,7 @@ export function recordAccessLevel(tool?: {
   return tool?.authorityPropagation === 'preserve' ? AccessLevel.None : AccessLevel.Self;
 }
 
-/** Such as "Reader+ (30)". */
+/** Writes a level such as "Reader+ (30)". */
 export function describeAccessLevel(level: AccessLevel): string {
   return `${getAccessLevelLabel(level)} (${level})`;
 }

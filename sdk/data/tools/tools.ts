@@ -105,10 +105,7 @@ export const toolCatalogPatchFields = [
   ...toolCatalogSupplementalFields,
 ] as const;
 
-/**
- * Marks the object as an update of only the columns it names; a name without a value clears its
- * column. It is typed as the row that `Tools().update` takes, and completes from the stored one.
- */
+/** Marks the object as an update of only the columns it names; a name without a value clears its column. */
 export function toolCatalogPatch(patch: Pick<Tool, 'toolId'> & Partial<Tool>): Tool {
   const allowed: readonly string[] = toolCatalogPatchFields;
   const other = Object.keys(patch).find((key) => !allowed.includes(key));

@@ -2,10 +2,7 @@ import type { z } from 'zod';
 import { isPlainObject } from '../../util/plain-object';
 import { canBeAbsent, isObjectSchema, unwrapSchema } from './wrappers';
 
-/**
- * An empty field is a missing field: drops each null or missing one that the schema lets be
- * absent. Answers the very same value when there is none.
- */
+/** Drops each null or missing field that the schema lets be absent. Answers the very same value when there is none. */
 export function withoutEmptySchemaFields(
   schema: z.ZodTypeAny | undefined,
   value: unknown,

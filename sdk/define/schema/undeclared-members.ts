@@ -2,10 +2,7 @@ import type { z } from 'zod';
 import { isPlainObject } from '../../util/plain-object';
 import { isObjectSchema, unwrapSchema } from './wrappers';
 
-/**
- * What the schema made of `given`, with the members that its objects have dropped: a record inside a row is one value,
- * and the next release may have added to it.
- */
+/** Puts back what the schema has dropped from the objects inside a row: the next release may have added it. */
 export function withUndeclaredMembers<Value>(
   schema: z.ZodTypeAny,
   given: unknown,

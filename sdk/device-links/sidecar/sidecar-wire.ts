@@ -1,7 +1,6 @@
-// What the host and the sidecar program say to each other over its standard input and output.
-// A frame is its length, a channel id and a body. Under the id 0 the body is a command or a report
-// in JSON; under any other it is one message of that channel. The host numbers the channels that it
-// opens with odd ids, and the sidecar those that it accepts with even ones.
+// The frames between the host and the sidecar program, over its standard input and output: a length, a channel id and a
+// body. Id 0 has commands and reports in JSON, any other id one message of that channel. The host opens channels with
+// odd ids, and the sidecar with even ones.
 import { LengthPrefixedReader, withLengthPrefix } from './length-prefixed';
 
 /** Pairing needs this much; the frames of a device link stay within 64 KiB. */
@@ -67,7 +66,7 @@ export function encodeDataFrame(id: number, message: Uint8Array): Uint8Array {
   return withLengthPrefix(head, message);
 }
 
-/** Both ends are one build of ours, so a control frame is taken at its word. */
+/** Reads frames without checking the control frames, since both ends are one build of ours. */
 export function createFrameReader<Control extends SidecarCommand | SidecarReport>(
   onControl: (message: Control) => void,
   onData: (id: number, message: Uint8Array) => void,

@@ -240,8 +240,7 @@ export class BinaryPeerSocket implements PeerSocket {
 
   /**
    * Keeps a long link on which neither end trusts the other: the limits stay, the allowance is renewed, and nothing is
-   * sent compressed. The log would have no end either, so an unknown call is refused quietly, and a frame that cannot be
-   * read ends the link.
+   * sent compressed. An unknown call leaves no line in the log, and a frame that cannot be read ends the link.
    */
   keepAsStranger(renewalPeriodMs: number): void {
     this.#renewal = { periodMs: renewalPeriodMs, dueAt: 0 };
@@ -320,7 +319,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   #spendAllowance(message: Uint8Array): boolean {
-    // Not for a peer that has stopped reading: our answers would pile up for ever.
+    // Renewed only while the peer reads: our answers would pile up for ever.
     if (this.#renewal && this.#renewal.dueAt <= performance.now() && !this.#isPeerBehind()) {
       this.#renewal.dueAt = performance.now() + this.#renewal.periodMs;
       this.#allowance = { ...STRANGER_ALLOWANCE };

@@ -12,8 +12,8 @@ const NONCE_BYTES = 12;
 const SEALED_MARK = Uint8Array.of(FRAME_ENC);
 
 /**
- * One direction of a link. The nonce is never sent: both ends count, so a frame that is dropped,
- * repeated or moved does not open.
+ * One direction of a link. The nonce is never sent: both ends count, so a frame that is dropped, repeated or moved does
+ * not open.
  */
 abstract class FrameCipherState {
   readonly #key: Uint8Array;

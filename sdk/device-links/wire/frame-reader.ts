@@ -85,7 +85,7 @@ export class FrameReader {
     return this.#refuse('complete stream message exceeds the message-size limit');
   }
 
-  /** Like `#append`, answers the message once it is complete. */
+  /** Takes a message's first frame, and answers the message if that was all of it. */
   #start(kind: MessageKind, label: string, rest: Uint8Array): Uint8Array | undefined {
     if (rest.length < UINT32_BYTES) return undefined;
     const limits = this.#limits;

@@ -9,19 +9,19 @@ import { onNextTurn, unrefTimer } from '../../util/timers';
 const SHARE = 1 / 4;
 /** The debt that is allowed: enough to fetch a group of a hundred thousand rows at once. */
 const MAX_AHEAD_MS = 10_000;
-/** After a longer step, the user's own calls come first. */
+/** The longest step that lets the next follow at once. After a longer one, the user's own calls come first. */
 const LONGEST_SHORT_STEP_MS = 100;
 /** A stranger may become a member meanwhile, and so a sender without debt. */
 const LONGEST_PAUSE_MS = 100;
-/** Whoever owes less need not wait after somebody's long step. */
+/** The debt up to which a sender need not wait after somebody's long step. */
 const LITTLE_AHEAD_MS = 1000;
 /** The most senders, by weight, that are expected to take turns at once. */
 const CROWD = 40;
-/** For each sender. An honest one waits for its answers, and never has as much on its way. */
+/** The most that waits for one sender. An honest one waits for its answers, and never has as much on its way. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-/** For all senders together, with the messages that have arrived in part. */
+/** The most that is held for all senders, with the messages that have arrived in part. */
 const MAX_HELD_BYTES = 512 * 1024 * 1024;
-/** For each link, whatever else is held: a newcomer may share the address of somebody who sends too much. */
+/** The room that each link has at any time: a newcomer may share the address of somebody who sends too much. */
 const FREE_BYTES = 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
 const MAX_SENDERS = 1000;
@@ -30,7 +30,7 @@ const MAX_SENDERS = 1000;
 export interface Sender {
   /** A member's key. All strangers are one sender together. */
   readonly id: unknown;
-  /** Of those with one id, each address gets as much time as any other. */
+  /** Tells apart those with one id, who share its time equally. */
   readonly address?: string;
   /** How many times as much time it gets. */
   readonly weight?: number;
@@ -41,7 +41,7 @@ interface Step {
   /** Others wait for it too, so it may be taken however much the peer owes. */
   readonly isUrgent?: boolean;
   take(): void;
-  /** Called instead when the link has ended. */
+  /** Called instead of `take` when the link has ended. */
   drop?(): void;
 }
 
@@ -82,7 +82,7 @@ class FairOrder {
 /** The time that senders owe. All pay at once, by weight, out of `SHARE`: whoever is alone pays faster. */
 class Debts {
   readonly #debtsBySender = new BoundedMap<unknown, Debt>(MAX_SENDERS);
-  /** By each sender so far, for each unit of its weight. */
+  /** The time that each sender has paid so far, for each unit of its weight. */
   #paid = 0;
   /** What is added to `#paid` in each millisecond. */
   #pace = SHARE;
@@ -130,7 +130,7 @@ class Debts {
 /** Gives the turns to the queues of all links, and bounds what they hold. */
 export class TimeForOthers {
   readonly #now: () => number;
-  /** Those that hold something. Of equals, the first comes next. */
+  /** The queues that hold something. Of equals, the first comes next. */
   readonly #queues = new Set<PacedQueue>();
   readonly #senders = new FairOrder();
   readonly #addressesBySender = new BoundedMap<unknown, FairOrder>(MAX_SENDERS);
@@ -179,7 +179,7 @@ export class TimeForOthers {
       this.#isBusy = next !== undefined;
       next?.queue.takeStep();
     });
-    // After all that the step has set off in promises, which is where most of an answer is made.
+    // Runs after all that the step has set off in promises, where most of an answer is made.
     onNextTurn(() => {
       if (!next) return;
       this.#charge(next, startedAt);
@@ -263,7 +263,7 @@ export class PacedQueue {
     this.#time = time;
   }
 
-  /** By default each link is a sender of its own. */
+  /** Each link is a sender of its own, unless this is replaced. */
   getSender = () => this.#sender;
   /** The size of the messages that have arrived in part. */
   getUnfinishedBytes = () => 0;
@@ -293,7 +293,7 @@ export class PacedQueue {
     return this.#await(false);
   }
 
-  /** The same for later steps of work that others wait for too: it goes on, whatever the sender owes. */
+  /** Completes like `turn`, but whatever the sender owes: for later steps of work that others wait for too. */
   pause(): Promise<void> {
     return this.#await(true);
   }

@@ -17,7 +17,7 @@ export type CipherDirection = 'both' | 'send' | 'receive';
 
 /** What a connection needs of the socket below it. */
 export interface PeerSocket {
-  /** The same at both ends of a link. */
+  /** Names the link alike at both of its ends. */
   id?: string;
   readonly connected: boolean;
   readonly transportType: TransportType;
@@ -33,8 +33,8 @@ export interface PeerSocket {
   on(eventName: string, handler: CallHandler): void;
   removeAllListeners(eventName?: string): void;
   /**
-   * One end of a new link is ready before the other. Until the answered function is called, calls
-   * that find no handler wait for one.
+   * Lets calls that find no handler wait for one, until the answered function is called: one end of a new link is ready
+   * before the other.
    */
   holdUnknownCalls(): () => void;
   /** Await it before the next message of the same stream: the receiver takes one at a time. */
@@ -42,13 +42,13 @@ export interface PeerSocket {
   /** Completes when the calls and answers so far have been handed on, or the socket has closed. */
   whenSent(): Promise<void>;
   /**
-   * Await it before each step of work that the peer causes. What is done right after it, without a
-   * wait for anything else, is taken from the time that all other people share.
+   * Waits for the peer's turn. Await it before each step of work that the peer causes: what is done right after it
+   * counts as the peer's time.
    */
   turn(): Promise<void>;
   /**
-   * Await it between the later steps of such work, where others wait for its end too. It lets this
-   * process turn to them, and goes on without waiting for the peer's next turn.
+   * Lets this process turn to others, without waiting for the peer's next turn. Await it between the later steps of
+   * work whose end others wait for too.
    */
   pause(): Promise<void>;
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void;
@@ -58,8 +58,8 @@ export interface PeerSocket {
   /** What arrives is taken and decoded within the limits for that sender. */
   limitPayloadsBy(getSender: () => PayloadSender): void;
   /**
-   * Takes no more than a handshake needs until there is one. Not for whoever calls: the first
-   * messages of the other end can be here before its answer is read.
+   * Takes no more than a handshake needs until there is one. Only for the end that was called: the caller may get
+   * messages before it has read the answer.
    */
   expectHandshake(): void;
   /** Whose time and room it takes to read what arrives. Anybody can open many links. */

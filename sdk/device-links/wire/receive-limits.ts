@@ -4,7 +4,7 @@ export interface BinaryPeerReceiveLimits {
   /** The sum of the declared sizes of all messages that are still arriving. */
   readonly maxInFlightReassemblyBytes: number;
   readonly maxConcurrentReassemblies: number;
-  /** From one frame of a message to its next. */
+  /** The longest wait between two frames of a message. */
   readonly reassemblyTimeoutMs: number;
 }
 
@@ -19,8 +19,8 @@ export const DEFAULT_BINARY_PEER_RECEIVE_LIMITS: BinaryPeerReceiveLimits = Objec
 });
 
 /**
- * All that a socket takes from a stranger in its life. Each message costs an answer and a line in
- * the log. The bytes leave room for a member's first call, sent while we look up who they are.
+ * All that a socket takes from a stranger in its life. The bytes leave room for a member's first call, sent while we
+ * look up who they are.
  */
 export const STRANGER_ALLOWANCE = Object.freeze({ bytes: 8 * MIB, messages: 1000 });
 

@@ -10,9 +10,8 @@ const SMALLEST_WINDOW_BYTES = 64 * 1024;
 const FIRST_WINDOW_BYTES = 256 * 1024;
 
 /**
- * Lets senders through in the order they came, while the transport's buffer has room. On a slow line
- * that is less than the profile allows: an edit, or the ping that keeps the link, would otherwise
- * wait half a minute behind the megabytes of a file.
+ * Lets senders through in the order they came, while the transport's buffer has room. On a slow line that is little: an
+ * edit would otherwise wait half a minute behind the megabytes of a file.
  */
 export class SendQueue {
   readonly #transport: BinaryPeerTransport;
@@ -32,7 +31,7 @@ export class SendQueue {
     transport.on('drain', () => this.#resume());
   }
 
-  /** On a slow line, a long message in pieces of this size lets others in between before they have waited long. */
+  /** The size of the pieces of a long message: on a slow line, others get in between before they have waited long. */
   get pieceBytes(): number {
     return this.#isMeasured ? Math.floor(this.#windowBytes / 2) : Number.POSITIVE_INFINITY;
   }

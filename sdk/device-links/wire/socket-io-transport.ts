@@ -15,7 +15,7 @@ export interface SocketIOLike {
   readonly io?: { readonly engine?: object };
 }
 
-/** Where an engine keeps what it has not written yet. Its types call these members private. */
+/** The queues of what an engine has not written yet. Its types call them private. */
 interface EngineQueues {
   writeBuffer?: { data?: unknown }[];
   transport?: { socket?: { bufferedAmount?: number }; ws?: { bufferedAmount?: number } | null };

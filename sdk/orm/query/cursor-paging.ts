@@ -24,7 +24,7 @@ export function pageReader<T extends object>(
     });
 }
 
-/** Only the bottom layer's word counts: a table over an array lacks values in required fields. */
+/** The fields whose rules the source enforces. A table over an array lacks values even in required fields. */
 function enforcedFields<T>(source: ListSource<T>): Field[] {
   return source.dataSource ? enforcedFields(source.dataSource) : (source.metaData?.fields ?? []);
 }

@@ -45,13 +45,13 @@ function meetsOperator(value: unknown, operator: string, operand: unknown): bool
   }
 }
 
-/** As in a store, null and absent are one thing, and dates of the same time are equal. */
+/** Compares as a store does: null and absent are one thing, and dates of the same time are equal. */
 export function equalsOperand(value: unknown, operand: unknown): boolean {
   if (value instanceof Date && operand instanceof Date) return +value === +operand;
   return (value ?? null) === (operandValue(operand) ?? null);
 }
 
-/** As in a store, null is neither less nor greater than anything; the language would make it 0. */
+/** Orders as a store does, where null is neither less nor greater than anything. The language would make it 0. */
 function compares(
   value: unknown,
   operand: unknown,

@@ -1,8 +1,8 @@
 import type { DataFilter } from '../types';
 
 /**
- * In a filter, a text that begins with "$" names a column. Every text that comes from a person, a
- * peer or a row goes through here, so that it is compared as the text it is.
+ * Escapes a text for a filter, where a leading "$" names a column. Every text that comes from a person, a peer or a row
+ * goes through here.
  */
 export function escapeFilterText(text: string): string {
   return /^\\*\$/.test(text) ? `\\${text}` : text;

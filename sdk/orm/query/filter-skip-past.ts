@@ -12,9 +12,8 @@ interface Position extends SortKey {
 }
 
 /**
- * Narrows `filter` to the rows that follow `record` in the order of `sortBy`.
- * With `fields`, those that the store holds to, it is written so that an index can answer it:
- * "less than, or null" needs only its first half for a required field.
+ * Narrows `filter` to the rows that follow `record` in the order of `sortBy`. Given the `fields` that the store
+ * enforces, it is written so that an index can answer it.
  */
 export function filterToSkipPastValue(
   filter: DataFilter | undefined,

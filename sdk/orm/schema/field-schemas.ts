@@ -101,8 +101,8 @@ interface BothSchemasDefinition extends z.ZodTypeDef {
 }
 
 /**
- * A value must satisfy both schemas, and `base` gives the result. The library's intersection
- * won't do: it fails when the results differ, as they do after a transform or a produced default.
+ * Takes a value that satisfies both schemas, and gives the result of `base`. The library's intersection fails when the
+ * two results differ, as they do after a transform or a produced default.
  */
 class BothSchemas extends z.ZodType<unknown, BothSchemasDefinition> {
   _parse(input: z.ParseInput): z.ParseReturnType<unknown> {

@@ -20,9 +20,8 @@ export const zodFileId = idSchema(INVALID_PEER_ID, FILE_SUBTYPE);
 let isAnyTimeValid = false;
 
 /**
- * Runs the validation of something that may name what exists already, as a row or an invite does. There
- * an id only needs its form: what was made while a clock ran ahead would otherwise be stuck, and
- * whatever refers to it, until that time.
+ * Validates something that may name what exists already, such as a row or an invite. There an id only needs its form:
+ * one that was made while a clock ran ahead would be refused until that time.
  */
 export function ignoringIdTimes<Result>(validate: () => Result): Result {
   isAnyTimeValid = true;

@@ -13,9 +13,8 @@ type QuickCheck = (value: unknown) => boolean;
 const Kind = z.ZodFirstPartyTypeKind;
 
 /**
- * The schema library takes about as long over a row as SQLite takes to store it, though most
- * members are plain texts, numbers and ids. Those are checked here and only the others by the
- * library, which also gets the last word on every row that fails. It would copy lists and records.
+ * Checks plain texts, numbers and ids here, and only the other members by the schema library: that takes as long over a
+ * whole row as SQLite takes to store it. It has the last word on every row that fails.
  */
 export function rowValidator(schema: RowSchema): RowValidator {
   const { unknownKeys, catchall } = schema._def;
@@ -76,7 +75,7 @@ function quickCheckOf({ _def: definition }: z.ZodTypeAny): QuickCheck | undefine
   }
 }
 
-/** As `zodAnyObject` is: it declares no member, and lets all pass. */
+/** Whether the schema declares no member and lets all pass, as `zodAnyObject` does. */
 function isAnyObject({ shape, unknownKeys, catchall }: z.ZodTypeDef & z.ZodObjectDef): boolean {
   return (
     unknownKeys === 'passthrough' &&

@@ -101,9 +101,8 @@ function typeOf(core: z.ZodTypeAny, annotatedType: FieldType | undefined): Field
 }
 
 /**
- * The library holds every default as a function, and only the text of its own wrapper tells a
- * plain value from a producer. A producer must stay one: called here, it would give every row
- * the same id or time.
+ * The text of the function in which the library wraps a plain default. Any other function produces values, and is not
+ * called here: it would give every row the same id or time.
  */
 const PLAIN_DEFAULT_SOURCE = String(z.number().default(0)._def.defaultValue);
 

@@ -24,7 +24,10 @@ export class SubscribableDataSource<T extends Row = Row> implements DataSource<T
   readonly primaryKeyName: string;
   readonly metaData?: ITableMetaData;
   readonly dataSource: DataSource<T>;
-  /** Whoever writes below this layer, to share a transaction, reports here after the commit. */
+  /**
+   * Reports the changes of this layer. Code that writes below it, to share a transaction, reports here after the
+   * commit.
+   */
   readonly dataChangedEmitter: LayerEmitter<DataChangedEvent<T>>;
   readonly dataChanged: Event<DataChangedEvent<T>>;
 

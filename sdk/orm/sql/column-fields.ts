@@ -12,8 +12,8 @@ export interface ColumnField extends Field {
 }
 
 /**
- * What a package saves in an "any" field comes back as it was, whatever choices its definition names:
- * that may be another device's. The readers of built-in tables decode such fields themselves.
+ * The fields as the columns hold them. What a package saves in an "any" field comes back as it was, whatever choices
+ * its definition names; the readers of built-in tables decode such fields themselves.
  */
 export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
   const { fields, signedKey } = metaData;

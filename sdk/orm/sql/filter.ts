@@ -29,8 +29,8 @@ export function dataFilterToSqlWhere(filter: unknown): string {
 }
 
 /**
- * With `params`, compared values go there instead of into the text. Queries that differ only in
- * those, such as the pages of a cursor, then share one compiled statement.
+ * Writes a filter as SQL. With `params`, compared values go there, so that queries which differ only in those share one
+ * compiled statement.
  */
 export function filterCondition(filter: unknown, params?: unknown[]): string {
   if (Array.isArray(filter)) return joined(filter, 'OR', params);

@@ -129,7 +129,7 @@ export function localRowsError(tableName: string): Error {
 
 function columnSource(field: Field, isAdded: boolean, defaults: Row): Statement {
   const name = quoteIdentifier(field.name);
-  // As a text, the number 5 would else be "5.0", and a flag, which alone is kept as an integer, "0".
+  // Cast to a text by SQLite, the number 5 would be "5.0", and a flag, which alone is kept as an integer, "0".
   const oldColumn =
     columnType(field) === 'TEXT'
       ? `CASE WHEN typeof(${name}) = 'integer' THEN iif(${name}, 'true', 'false')

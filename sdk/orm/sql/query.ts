@@ -10,12 +10,12 @@ export interface SqlQuery extends QueryOptions {
   isInTime?: boolean;
 }
 
-/** Called for each row that a query looks at, it breaks off one that takes too long. */
+/** The SQL function that breaks off a query which takes too long. It is called for each row. */
 export const IN_TIME = 'is_in_time';
 
 export const DEFAULT_PAGE_SIZE = 100;
 
-/** With `params`, the filter's compared values are added to it and the text has placeholders. */
+/** Writes a query as SQL. With `params`, the filter's compared values go there, and the text has placeholders. */
 export function dataQueryToSqliteQuery(query: SqlQuery, params?: unknown[]): string {
   return ['SELECT', '  *', ...clauses(query, params)].join('\n');
 }

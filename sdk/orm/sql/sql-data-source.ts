@@ -39,9 +39,9 @@ export interface SqlSaveOptions<T> extends SaveOptions {
 }
 
 /**
- * The bottom of a table's chain: its rows in one SQLite table. Writes complete the given record in
- * place. The synchronous operations are for transactions and expect `initTable` to have finished.
- * No write calls its twin of the other kind, so a subclass may override both.
+ * The bottom of a table's chain: its rows in one SQLite table. Writes complete the given record in place. The
+ * synchronous operations are for transactions, and expect `initTable` to have finished. No write calls its twin of the
+ * other kind, so a subclass may override both.
  */
 export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   readonly db: SqlDatabase;
@@ -116,7 +116,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     this.#build = undefined;
   }
 
-  /** In one step where the database allows it: calls that are under way would find no table. */
+  /** Works in one step where the database allows it: calls that are under way would find no table. */
   async recreateTable(): Promise<void> {
     const { db } = this;
     if (isTransactional(db)) {
@@ -146,7 +146,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     return this.sqlRecordToJsRecord(this.#syncDb.getSync<T>(this.#statements.get, [id]));
   }
 
-  /** The same of many rows, by id. */
+  /** Reads many rows by id. */
   getAllSync(ids: readonly string[]): Map<string, T> {
     if (ids.length === 0) return new Map();
     const rows = this.#syncDb.allSync<T>(this.#statements.getAll, [JSON.stringify(ids)]);

@@ -123,8 +123,8 @@ export class TableStatements {
 }
 
 /**
- * The same columns may hold fields of other types or defaults, for which rows must be written anew. The
- * version would not tell: any Writer can store a definition of their own making under the same one.
+ * Tells apart the fields' types and defaults: when they change, rows must be written anew. The version does not tell,
+ * since any Writer can store another definition under the same one.
  */
 function fieldsMark(fields: readonly Field[]): string {
   const meanings = storableFields(fields).map(

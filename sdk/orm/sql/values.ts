@@ -20,8 +20,8 @@ export function jsValueToSqlValue(value: unknown): SqlValue {
 }
 
 /**
- * Absent for NULL. What an "any" or "blob" field holds stays text: its readers decode it. So does
- * what a column kept from when it had another type, since one such row must not stop every read.
+ * The value as a row has it, absent for NULL. What an "any" or "blob" field holds stays text, for its readers to
+ * decode. So does what a column kept from when it had another type.
  */
 export function sqlValueToJsValue(value: unknown, type: FieldType, isArray = false): unknown {
   if (value === null || value === undefined) return undefined;
@@ -77,7 +77,7 @@ export function columnType({ type, prefersNumbers }: ColumnField): 'REAL' | 'INT
 
 export function columnValue(field: ColumnField, value: unknown): SqlValue {
   if (field.isOpen) return openColumnValue(field, value);
-  // From when the field was a flag.
+  // Left from when the field was a flag.
   if (typeof value === 'boolean' && field.type === FieldType.string) return String(value);
   const sqlValue = jsValueToSqlValue(value);
   // The driver binds every number as a fraction: a text column would keep "5.0", which no 5 finds.

@@ -43,10 +43,9 @@ export type DocWriter<T extends Row = Row> = (
 ) => Promise<T>;
 
 /**
- * A document may stay open for days while others change its row. So a save puts only what was edited
- * since the last load on the row as it is by then, and what is typed meanwhile stays and counts as
- * unsaved. Where others have changed an edited field too, or deleted the row, the first save fails
- * and says so; the next one goes ahead.
+ * Edits a copy of a row, for days if need be. A save puts only the edited fields on the row as it is by then. Where
+ * others have changed one of those too, or deleted the row, the first save fails and says so, and the next one goes
+ * ahead.
  */
 export function initDoc<T extends Row>(
   record: Partial<T>,
@@ -74,7 +73,7 @@ export function initDoc(
 
   /** The row as it was last read. */
   let known = copyEach(currentRow());
-  /** The same as it was on show: a screen may fill in defaults, and editors write in their own form. */
+  /** The row as it was on show: a screen may fill in defaults, and editors write in their own form. */
   let unedited = copyEach(known);
   /** What the last save sent. It may be stored even if that save failed, as its answer can be lost. */
   let lastEdits: Row = {};
@@ -201,7 +200,7 @@ export function initDoc(
 
     validate: () => validate(doc.toJS()),
 
-    // In turn, each with the values of its call: the caller may clear the form at once.
+    // Saves in turn, each time the values at the call: the caller may clear the form at once.
     async save() {
       const sent = doc.toJS();
       const saving = lastSave.then(() => saveEdits(sent));

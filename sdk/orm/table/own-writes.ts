@@ -43,7 +43,7 @@ export class OwnWrites<T> {
     return index < 0 ? undefined : committed.splice(index, 1)[0];
   }
 
-  /** After a record's last write, answers the events that were claimed but were somebody else's. */
+  /** Ends a write. After a record's last one, answers the events that were claimed but were somebody else's. */
   end(id: string, kind: WriteKind): readonly DataChangedEvent<T>[] {
     const writes = this.#writesById.get(id);
     if (!writes?.pending.includes(kind)) return [];

@@ -3,7 +3,7 @@ import { isClient, isRemoteClient, rpcServerCalls } from '../../events/rpc';
 import { isTextList } from '../../util/is-text-list';
 import type { Table } from './table';
 
-// From the global registry, so that another loaded copy of this library recognises the tag.
+// Taken from the global registry, so that another copy of this library recognises the tag.
 const REMOTE_TAG = Symbol.for('@orvel-app/orvel-sdk/remote-table-method');
 
 const READS: ReadonlySet<string> = new Set(['get', 'list', 'count', 'findOne']);
@@ -61,7 +61,7 @@ export async function callHostTable<Result>(
   return answer as Result;
 }
 
-/** Only the host may say when a change was made: a caller could otherwise outrank every later one. */
+/** Refuses what only the host may say, such as when a change was made: a caller could outrank every later one. */
 export function checkRemoteTableSaveOptions(methodName: string, args: readonly unknown[]): void {
   const options = args[1];
   if (!WRITING_METHODS.has(methodName) || typeof options !== 'object' || options === null) return;

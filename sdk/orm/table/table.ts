@@ -127,8 +127,8 @@ export class Table<T extends Row = Row> {
   }
 
   /**
-   * Saves all records in one transaction. In the window, and for a table class with a `save` of
-   * its own, whose checks must not be passed by, they are saved one after another instead.
+   * Saves all records in one transaction. In the window, and for a table class with a `save` of its own, they are saved
+   * one after another instead, so that its checks run.
    */
   async bulkSave(records: T[], options?: SaveOptions): Promise<T[]> {
     const { dataSource } = this;
@@ -140,7 +140,7 @@ export class Table<T extends Row = Row> {
     return this.#writeAndReport('save', ids, () => dataSource.bulkSave!(records, options));
   }
 
-  /** Until it is cleared, the chain's reports of this operation are held back as our own. */
+  /** Holds back the chain's reports of this operation as our own, until it is cleared. */
   setLocalOperation(id: string, op: DataOperation): void {
     this.#ownWrites.begin(id, op);
   }
@@ -262,7 +262,7 @@ export class Table<T extends Row = Row> {
     for (const event of events) this.#emit({ ...event, source: 'remote' });
   }
 
-  /** Not awaited: a write must not wait for a window's answer. Local handlers start at once. */
+  /** Does not wait for the listeners, since one may be a window. Local handlers start at once. */
   #emit(event: DataChangedEvent<T>): void {
     if (!isRemoteClient()) void this.dataChangedEmitter.emit(event);
   }
