@@ -16,8 +16,6 @@ export interface NetworkCheckResult {
   label: string;
   layer: NetworkCheckLayer;
   status: 'pass' | 'warn' | 'fail' | 'skip';
-  /** What was found. */
   detail: string;
-  /** What the user can do. */
   suggestion?: string;
 }

@@ -243,7 +243,7 @@ export interface ContractEndpointRequest extends ContractVersion {
   targetDeviceId?: string;
   /** What the caller asked for, when the router honours such requests. */
   requestedProviderPackageId?: string;
-  /** What was chosen. */
+  /** The provider that was chosen. */
   providerPackageId?: string;
   context: ContractCallContext;
   notify: ContractNotify;

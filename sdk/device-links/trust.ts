@@ -30,7 +30,7 @@ import { TrustLevel } from '../system/levels';
 import { Allowance } from '../util/allowance';
 import { isSecondDeviceId, secondDeviceId } from '../util/ids';
 
-/** A level below `Unknown` refuses the device. */
+/** Rates a device. A level below `Unknown` refuses it. */
 export type TrustFunction = (remote: DeviceInfo, isHandshake?: boolean) => Promise<TrustLevel>;
 
 type Identity = Pick<DeviceInfo, 'userId' | 'publicKey' | 'publicBoxKey'>;

@@ -80,7 +80,7 @@ export const SEND_SIGNAL_CALL = defineServiceCall(
   z.object({ to: deviceAddressSchema, box: signalSchema }),
   signalSchema.nullish(),
 );
-/** The service calls it on the device. */
+/** Called by the service on the device. */
 export const DELIVER_SIGNAL_CALL = defineServiceCall(
   'signal.deliver',
   signalSchema,

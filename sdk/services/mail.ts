@@ -48,5 +48,5 @@ export const ACKNOWLEDGE_MAIL_CALL = defineServiceCall(
   boundedArray(letterIdSchema, LETTERS_PER_PAGE),
   nothingSchema,
 );
-/** The service calls it on the recipient's connected devices. */
+/** Called by the service on the recipient's connected devices. */
 export const MAIL_ARRIVED_CALL = defineServiceCall('mail.arrived', nothingSchema, nothingSchema);

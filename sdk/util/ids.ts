@@ -31,7 +31,7 @@ export function newUserId(): string {
   return randomIdAt(ACCOUNT_TIME);
 }
 
-/** Dated like the user's id, for the same reason. */
+/** Makes an id dated like the user's, which no clock can make one from the future. */
 export function newDeviceId(userId: string): string {
   return userId.slice(0, TIME_LENGTH) + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
 }

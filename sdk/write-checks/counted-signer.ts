@@ -32,7 +32,7 @@ export async function countedSigner(
 }
 
 type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'> & {
-  /** Whom the row names as its signer, if it does. */
+  /** The person whom the row names as its signer, if it does. */
   ownerId?: string;
 };
 

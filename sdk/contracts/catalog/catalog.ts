@@ -75,7 +75,7 @@ export class ToolCatalog implements PublishedTools {
     registry.toolCatalog = this;
   }
 
-  /** The system contracts have their rows and are registered. After a failure it tries again. */
+  /** Completes once the system contracts have their rows and are registered. A call after a failure tries again. */
   async ready(): Promise<void> {
     this.#assertLive();
     if (this.#isInitialized) return;
@@ -181,7 +181,7 @@ export class ToolCatalog implements PublishedTools {
     await this.usabilityCheckOf(target)();
   }
 
-  /** `assertTargetUsable` for one who asks again and again: the ids are worked out only once. */
+  /** Checks like `assertTargetUsable`, for one who asks again and again: the ids are worked out only once. */
   usabilityCheckOf(target: ToolCatalogTarget): () => Promise<void> {
     const expectedRows = toolCatalogIds(target).map((toolId) => ({
       toolId,
@@ -196,7 +196,7 @@ export class ToolCatalog implements PublishedTools {
     };
   }
 
-  /** The provider's rows stay. */
+  /** Removes a provider, and leaves its rows. */
   async removeProvider(
     providerPackageId: string,
     after: () => unknown,

@@ -100,7 +100,10 @@ export function packageLoaderOf({ packageLoader }: DataContext): IPackageLoader 
   return packageLoader;
 }
 
-/** A name may be that of any package's tool, while the id of one of the system's says so. */
+/**
+ * Waits until the named tool can be served. The id of a system tool tells at once that it waits for no package; a name
+ * may be that of any package's tool.
+ */
 export async function whenServingTool(loader: IPackageLoader, toolIdOrName: string): Promise<void> {
   await loader.toolCatalog.ready();
   await loader.whenServing(loader.toolCatalog.identityOf(toolIdOrName)?.contractId ?? '');

@@ -10,7 +10,7 @@ import { copyValue } from '../../util/copy-value';
 import type { CatalogIdentity, CatalogRow } from './rules';
 
 const MAX_IDS_PER_QUERY = 500;
-/** Few, since a row of another member can be large. */
+/** Kept small, since a row of another member can be large. */
 const ROWS_PER_PAGE = 20;
 
 const SELECT_UNLIKE_IDENTITY = `SELECT 1 FROM Tools WHERE toolId = ? AND

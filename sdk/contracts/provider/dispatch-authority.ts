@@ -81,7 +81,7 @@ export function authorizeToolDispatch(
   };
 }
 
-/** Along a chain of runs the ceiling can only fall. */
+/** Lowers the ceiling for the next run of a chain. It never rises. */
 export function narrowActionPrincipal(
   principal: ActionPrincipal,
   isStrict: boolean,
@@ -101,7 +101,10 @@ export function narrowActionPrincipal(
   };
 }
 
-/** The ceiling does not travel between devices, so the other one would run with the user's full rights. */
+/**
+ * Refuses a strict call to another device: the ceiling does not travel, so the tool would run there with the user's
+ * full rights.
+ */
 export function strictCallToAnotherDevice(): Error {
   return new Error(
     'Strict delegated calls cannot target another device until authority transport is supported',

@@ -25,7 +25,6 @@ export interface FrozenContractsCheck {
 }
 
 export interface FreezeResult {
-  /** The object to write. */
   frozen: FrozenContracts;
   added: FrozenContract[];
   check: FrozenContractsCheck;

@@ -77,7 +77,7 @@ export async function authorizeRemoteAnswer(
   throw callDenied(call, 'the caller is not in this group any more');
 }
 
-/** Never served to another device, not even one of the user's own. */
+/** Whether the contract is never served to another device, not even one of the user's own. */
 export function isLocalOnlyContractId(contractId: string): boolean {
   return LOCAL_ONLY_CONTRACT_IDS.has(contractId);
 }

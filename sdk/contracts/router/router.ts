@@ -42,7 +42,7 @@ export interface ContractProviderRouter {
 /** The endpoint for one contract version, provider, data context and target device. */
 interface Route {
   key: string;
-  /** The one that opened it. */
+  /** The request that opened the route. */
   request: ContractEndpointRequest;
   pending: Promise<ContractProviderEndpoint>;
   endpoint?: ContractProviderEndpoint;

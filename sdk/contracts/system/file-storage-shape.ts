@@ -1,4 +1,3 @@
-/** The types of the File Storage contract's members, for its consumers and its provider. */
 export interface FileStorageContract {
   tools: FileStorageTools;
 }

@@ -1,4 +1,3 @@
-/** The types of the Host Shell contract's members, for its consumers and its provider. */
 export interface HostShellContract {
   tools: HostShellTools;
 }

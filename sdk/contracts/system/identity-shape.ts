@@ -3,7 +3,6 @@ import type { AnchorRef } from '../../identity/anchors';
 import type { KeyRotationReason, PreviousPublicKey } from '../../identity/credential-record';
 import type { PairingState } from '../../pairing/state';
 
-/** The types of the Identity contract's members, for its consumers and its provider. */
 export interface IdentityContract {
   tools: IdentityTools;
   observables: { state: PairingState };

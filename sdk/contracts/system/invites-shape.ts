@@ -8,7 +8,6 @@ import type {
 } from '../../invites/shapes';
 import type { GroupMemberRole, TrustLevel } from '../../system/levels';
 
-/** The types of the Invites contract's members, for its consumers and its provider. */
 export interface InvitesContract {
   tools: {
     createContactInvite(input?: {

@@ -4,7 +4,6 @@ import type {
   LocalFolderGrantMode,
 } from '../../data/packages/local-folders';
 
-/** The types of the Local Folders contract's members, for its consumers and its provider. */
 export interface LocalFoldersContract {
   tools: LocalFoldersTools;
   events: LocalFoldersEvents;

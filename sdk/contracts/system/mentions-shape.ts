@@ -1,6 +1,5 @@
 import type { MentionTarget } from '../../mentions/links';
 
-/** The types of the Mentions contract's members, for its consumers and its provider. */
 export interface MentionsContract {
   tools: {
     search(input: MentionSearchInput): Promise<{ results: MentionResult[] }>;
@@ -42,7 +41,6 @@ export interface MentionPlace {
   packageId?: string;
   packageName?: string;
   status?: string;
-  /** The record counts as finished. */
   done?: boolean;
   route: string;
 }

@@ -2,7 +2,6 @@ import type { SyncRecoveryEntry } from '../../data/changes/recovery-entry';
 import type { ConsoleLog, LogLevel } from '../../logging/console-logs-table';
 import type { TrustLevel } from '../../system/levels';
 
-/** The types of the Network Diagnostics contract's members, for its consumers and its provider. */
 export interface NetworkDiagnosticsContract {
   tools: {
     getMeshStats(input?: { limit?: number }): Promise<{ stats: object }>;
@@ -20,7 +19,6 @@ export interface NetworkDiagnosticsContract {
   observables: { status: NetworkStatus };
 }
 
-/** The types of the Network Control contract's members. */
 export interface NetworkControlContract {
   tools: NetworkControlTools;
 }

@@ -4,7 +4,6 @@ import type {
 } from '../../data/notifications/envelope';
 import type { NotificationLevel, NotificationRow } from '../../data/notifications/notifications';
 
-/** The types of the Notifications contract's members, for its consumers and its provider. */
 export interface NotificationsContract {
   tools: {
     notify(input: NotifyInput): Promise<{ queued: number }>;

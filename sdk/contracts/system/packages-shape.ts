@@ -9,7 +9,6 @@ import type {
 } from '../../package-loading/runtime-state';
 import type { AppNav } from '../../system/app-nav';
 
-/** The types of the Packages contract's members, for its consumers and its provider. */
 export interface PackagesContract {
   tools: PackagesTools;
   observables: { runtimeStates: PackageRuntimeStates };

@@ -1,7 +1,6 @@
 import type { ChangeRecord } from '../../data/changes/change-record';
 import type { ChangeCount, CountChangesRequest } from '../../data/changes/count-changes';
 
-/** The types of the Sync Check contract's members, for its consumers and its provider. */
 export interface SyncCheckContract {
   tools: SyncCheckTools;
   observables: { status: SyncCheckStatus };

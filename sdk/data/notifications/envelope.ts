@@ -91,7 +91,7 @@ export function openNotificationEnvelope(
     : { delivery: record, senderPublicKey: signed.publicKey };
 }
 
-/** Tells it from other mail. Only opening it says whether it is sound. */
+/** Whether some mail is a notification. Only opening it says whether it is sound. */
 export function isNotificationEnvelope(value: unknown): value is NotificationEnvelope {
   return isPlainObject(value) && value.type === 'notification';
 }

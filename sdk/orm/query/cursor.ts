@@ -85,7 +85,7 @@ export async function dataSourceCount<T extends object>(
   return count;
 }
 
-/** One cursor after the other. */
+/** Joins cursors one after the other. */
 export function cursorUnion<T>(cursors: readonly ICursor<T>[]): Cursor<T> {
   let current = 0;
   return cursorOver(async (skipPast) => {

@@ -75,7 +75,10 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     this.#validate = rowValidator(this.schema);
   }
 
-  /** A package may have any number of rows, and compare each with thousands of values. */
+  /**
+   * Whether a long query is broken off: a package may have any number of rows, and compare each with thousands of
+   * values.
+   */
   get #isInTime(): boolean {
     return this.metaData.packageId !== undefined && this.db.allInTime !== undefined;
   }

@@ -117,7 +117,7 @@ export class TableContainer {
     this.tableInstances.set(table.tableName, table);
   }
 
-  /** An instance that exists is answered as it is, whatever the arguments say. */
+  /** Answers an instance that exists as it is, whatever the arguments say. */
   getTable<T extends Row = Row, Instance extends Table<T> = Table<T>>(
     definitionOrName: ITableMetaData | string,
     schema?: RowSchema,
