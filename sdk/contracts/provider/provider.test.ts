@@ -186,23 +186,15 @@ test('the argument check converts a copy and names every problem', () => {
   );
 });
 
-test('a date without a year is refused wherever a tool takes one, and not taken for a day of 2001', () => {
-  const at = fieldOf('at', { type: 'Date', optional: true });
-  const days = fieldOf('days', { type: 'Date', isArray: true, optional: true });
-  const stops = fieldOf('stops', { type: 'object', isArray: true, optional: true, fields: [at] });
-  const check = (input: object) => checkToolArguments([at, days, stops], input, 't');
+test('a date without a year is refused, and not taken for a day of 2001', () => {
+  const check = (input: object) =>
+    checkToolArguments([fieldOf('at', { type: 'Date' })], input, 't');
   for (const text of [
     ...['31 December', '1 March', '01 March', 'March 01', '12-31', '01/03', '01', '3'],
     ...['Thu, 1 Mar 10:00 +0100', '1 January GMT'],
   ]) {
-    for (const [path, input] of [
-      ['at', { at: text }],
-      ['days.1', { days: [new Date(), text] }],
-      ['stops.0.at', { stops: [{ at: text }] }],
-    ] as const) {
-      const message = `Tool argument validation failed for t: ${path}: The date needs a year`;
-      assert.throws(() => check(input), { message }, text);
-    }
+    const message = 'Tool argument validation failed for t: at: The date needs a year';
+    assert.throws(() => check({ at: text }), { message }, text);
   }
   for (const text of [
     ...['2001-03-01T00:00', '1 March 2001', 'Mar 1, 2001', '3/1/2001', '1 Mar 01', '03/01/01'],

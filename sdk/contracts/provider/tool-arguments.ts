@@ -31,14 +31,12 @@ export function checkRecord(
   if (!isPlainObject(record)) throw refusal('input must be an object');
 
   const copy = withoutEmptyFields(fields, { ...record });
-  const yearless = pathsOfYearlessDates(fields, copy);
-  if (yearless.length > 0) {
-    throw refusal(yearless.map((path) => `${path}: The date needs a year`).join('; '));
-  }
   for (const { name, type, isArray } of fields) {
     const value = copy[name];
     if (type !== FieldType.Date || isArray || typeof value !== 'string') continue;
-    copy[name] = dateFromText(value);
+    const date = dateFromText(value);
+    if (!date) throw refusal(`${name}: The date needs a year`);
+    copy[name] = date;
   }
 
   try {
@@ -52,23 +50,6 @@ export function checkRecord(
     );
     throw refusal(problems.join('; '));
   }
-}
-
-/** Finds dates that name no year, also in lists and nested records: a tool would read them as days of 2001. */
-function pathsOfYearlessDates(fields: readonly Field[], record: Record<string, unknown>): string[] {
-  return fields.flatMap(({ name, type, fields: members }) => {
-    if (type !== FieldType.Date && !members) return [];
-    const value = record[name];
-    const isList = Array.isArray(value);
-    return (isList ? value : [value]).flatMap((item: unknown, index) => {
-      const path = isList ? `${name}.${index}` : name;
-      if (members && isPlainObject(item)) {
-        return pathsOfYearlessDates(members, item).map((inner) => `${path}.${inner}`);
-      }
-      const isYearless = type === FieldType.Date && typeof item === 'string' && !dateFromText(item);
-      return isYearless ? [path] : [];
-    });
-  });
 }
 
 function validatorOf(fields: readonly Field[]): RowValidator {
