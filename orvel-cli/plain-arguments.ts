@@ -6,10 +6,7 @@ import { fromJSON } from '../sdk/util/serial-json';
 /** What marks bytes and dates where a tool takes any value. Every other text is only a text. */
 const TAGS = /^__(?:UINT8ARRAY|DATE) /;
 
-/**
- * Reads back the texts that stand for bytes and dates, of which JSON has neither, wherever a tool declares one of them.
- * Any other value is left for the tool to judge.
- */
+/** Reads back the texts that stand for bytes and dates, of which JSON has neither, where a tool declares them. */
 export function readPlainTexts(
   fields: readonly Field[],
   record: Record<string, unknown>,

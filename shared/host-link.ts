@@ -21,10 +21,7 @@ export interface HostLinkOptions {
   port: number;
   /** Asked for every connection: a host that has started anew has a new token. */
   getToken(): string | Promise<string>;
-  /**
-   * Gets each connection's transport, and answers what to call when that connection ends. By default this process
-   * reaches the host's contracts over it.
-   */
+  /** Gets each connection's transport. By default this process reaches the host's contracts over it. */
   registerTransport?(transport: IContractTransport): () => void;
   /** Hears of every attempt that fails, with "unauthorized" for a refused token. */
   onConnectError?(error: Error): void;
@@ -32,10 +29,7 @@ export interface HostLinkOptions {
 
 const RETRY_AFTER_REFUSAL_MS = 1000;
 
-/**
- * A client's one road to the host, from a page or a Node process. It reconnects by itself: calls made meanwhile wait,
- * and calls in flight fail, since nobody knows whether they have run.
- */
+/** A client's one road to the host. It reconnects by itself: new calls wait, and calls in flight fail. */
 export class HostLink {
   readonly #connected = observable(false);
   readonly connected: Subscribable<boolean> = this.#connected;
@@ -98,8 +92,7 @@ export class HostLink {
   }
 
   #handleConnectError(error: Error): void {
-    // The library gives up after a refusal, but a restarted host listens a moment before its new
-    // token can be read.
+    // The library gives up after a refusal, but a restarted host may show its new token a moment later.
     if (!this.#socket.active && this.#admittedToken !== undefined) {
       this.#retryTimer = setTimeout(() => this.#socket.connect(), RETRY_AFTER_REFUSAL_MS);
     }

@@ -1,5 +1,4 @@
-// Large byte arrays cross a socket as binary attachments. As base64 text, a file of some MB would
-// freeze the window while it is written and read.
+// Large byte arrays cross a socket as binary attachments: as text, a file would freeze the window.
 import { fromJSON, toJSON, toJSONKeepingBytes } from '../sdk/util/serial-json';
 
 /** Shorter byte arrays go as text: a frame of their own costs more. */

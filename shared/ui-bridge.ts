@@ -1,5 +1,4 @@
-// How the host drives the window for an agent: it runs a short script in the page, which calls one
-// global there and gets an answer that is never an exception.
+// The global of the page that the host's scripts call for an agent. Its answer is never an exception.
 
 export const UI_BRIDGE_GLOBAL = 'orvelUIBridge';
 

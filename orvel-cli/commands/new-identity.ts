@@ -25,9 +25,7 @@ export function addNewIdentityCommand(program: Command): void {
     .action((file: string) => newIdentity(program.opts(), file));
 }
 
-/**
- * Writes the new account into a file that only its owner can read: a terminal and its history are no place for a key.
- */
+/** Writes the new account into a file for its owner only: a terminal is no place for a key. */
 function newIdentity(options: OutputOptions, file: string): void {
   const userId = newUserId();
   const text = `# An Orvel account. Keep this file secret, and keep a copy: nothing else opens its data.

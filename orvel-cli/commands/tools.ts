@@ -113,10 +113,7 @@ async function runSignedOut(
   printResult(options, await identityOf(host).tool(tool[0])(await readArguments(json)));
 }
 
-/**
- * Reads the arguments, for "-" from standard input: a command line has room for 128 KiB, and shows a secret to other
- * programs.
- */
+/** Reads the arguments, for "-" from standard input, which has more room and hides a secret. */
 async function readArguments(json = '{}'): Promise<Record<string, unknown>> {
   const given = json === '-' ? await text(process.stdin) : json;
   try {

@@ -46,10 +46,7 @@ export class RemoteRepository {
     return new RemoteRepository(repositoryId, listing, git, toolsOf(filesContractId));
   }
 
-  /**
-   * Takes only well-formed refs: whoever leads the group has chosen the package that answers, and may have written
-   * their own.
-   */
+  /** Takes only well-formed refs: the group's Admins may have written the package that answers. */
   private constructor(repositoryId: string, listing: Listing, git: GitTools, files: FilesTools) {
     const isRef = ([name, commit]: [string, string]) => REF_NAME.test(name) && COMMIT.test(commit);
     this.refs = Object.fromEntries(Object.entries(listing.refs).filter(isRef));
@@ -62,10 +59,7 @@ export class RemoteRepository {
     this.#files = files;
   }
 
-  /**
-   * Fetches all that there is, and answers the refs that are here whole then. Git takes either all refs that it is told
-   * of or none, and the files of a push may have yet to arrive.
-   */
+  /** Fetches all that there is, and answers the refs that are whole here: Git takes all of them or none. */
   async fetch(): Promise<Listing['refs']> {
     const reasons = await this.#takeBundles();
     const refs = Object.entries(this.refs);

@@ -9,10 +9,7 @@ import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { getSyncGaps } from '../diagnostics/stores';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 
-/**
- * The counts of each person, one at a time. Any member may ask for some, and all at once would hold up everything else
- * for seconds.
- */
+/** The counts of each person, one at a time: all at once would hold up everything else for seconds. */
 const countsByUserId = new KeyedQueue<string | undefined>();
 
 export function provideSyncCheck(): void {

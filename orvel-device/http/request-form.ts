@@ -28,10 +28,7 @@ const formSchema = z.object({
   responseType: z.enum(['json', 'text', 'base64']).default('json'),
 });
 
-/**
- * Headers that a package may not set. With "host" it could reach another site behind an allowed address; the rest frame
- * the message.
- */
+/** Headers that a package may not set. "host" would reach another site; the rest frame the message. */
 const TRANSPORT_HEADERS = ['host', 'content-length', 'transfer-encoding', 'connection', 'upgrade'];
 
 export function encodeRequest(input: HttpRequest): EncodedRequest {

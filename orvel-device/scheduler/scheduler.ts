@@ -22,9 +22,7 @@ import { hasTool, wakeTool } from './wake-tool';
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
 export type Scheduling = ScheduleRequest & Pick<Schedule, 'callerUserId'>;
 
-/**
- * The most runs at once for each package: a device that was off for a month would otherwise wake all that is overdue.
- */
+/** The most runs at once for each package: after a month off, much may be overdue. */
 const MOST_RUNS_AT_ONCE = 8;
 /** A page of schedules lies in memory with their payloads, and a package can make any number of them. */
 const MOST_PAYLOAD_CHARS = 1024 * 1024;
@@ -238,10 +236,7 @@ class Scheduler {
     await this.#schedules.delete(scheduleId);
   }
 
-  /**
-   * Puts off a schedule that has nobody to run it, longer each time, and deletes it a month after its time if its
-   * package is gone. Only what the user could mend is logged.
-   */
+  /** Puts off a schedule that nobody can run, and deletes it a month after its time if its package is gone. */
   async #postpone(schedule: Schedule, error: unknown): Promise<void> {
     const { scheduleId, dataContextId, toolName, packageId, at, misses } = schedule;
     const { userId, userDataContext, groupDataContexts } = this.#userContext;

@@ -42,8 +42,7 @@ export async function signOwnProfile(
   verifyUserSignature(signed);
   // Signing again gives the same row; saving it would send a change everywhere at each start.
   if (deepEqual(signed, stored)) return;
-  // Saved so that it yields: after a long absence it is an old profile under a new key, and the anchors set since must
-  // stay.
+  // Saved so that it yields: after a long absence it is an old profile under a new key.
   await Users(dataContext).save(signed, { ...UNASKED, weakInsert: true });
 }
 

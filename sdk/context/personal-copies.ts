@@ -68,8 +68,7 @@ export async function refreshPersonalUserRow(change: CrossStoreChange<User>): Pr
   try {
     const personalUsers = Users(userContext.userDataContext);
     const stored = await personalUsers.get(user.userId);
-    // Inviting a contact leaves a placeholder in the group. It is no news of them, and lacks what we know of
-    // their earlier keys.
+    // Inviting a contact leaves a placeholder in the group, which is no news of them.
     const isPlaceholder = !user.signature;
     if (!stored || isPlaceholder || deepEqual(stored, user)) return;
     // Another key is news that must reach the user's other devices, whatever they have written.

@@ -35,10 +35,7 @@ export interface IPackageLoader {
   readonly isolatedRuntime?: IsolatedPackageRuntime;
   /** The first load of packages has settled, and the tool catalog is ready. */
   readonly catalogReady: Promise<void>;
-  /**
-   * Completes when calls of this contract can be answered. What the system itself serves does not wait long for
-   * packages.
-   */
+  /** Completes when calls of this contract can be answered, for the system's own before packages have loaded. */
   whenServing(contractId: string): Promise<void>;
 
   /** The states by package id. A package that has none has not been tried. */
@@ -52,10 +49,7 @@ export interface IPackageLoader {
 
   /** Resolves when each package has been tried. One that fails does not stop the others. */
   loadAllPackages(options?: LoadPackagesOptions): Promise<void>;
-  /**
-   * Answers nothing when the package does not run; its state says why. Rejects with an "IsolatedPackageArtifactError"
-   * when the artifact is invalid or cannot be installed.
-   */
+  /** Answers nothing when the package does not run, and fails for an invalid artifact. */
   loadPackage(row: Package, options?: LoadPackageOptions): Promise<PackageInstance | undefined>;
   /** Settles once the package is loaded or cannot be. Never fails. */
   loadOnDemand(packageId: string): Promise<void>;

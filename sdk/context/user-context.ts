@@ -92,9 +92,7 @@ export class UserContext {
     return this.#startUp.waitForActiveGroupPersistence();
   }
 
-  /**
-   * Reads the profile anew each time: on a new device the nameless first row would be saved over the one that arrives.
-   */
+  /** Reads the profile anew each time: on a new device the real one may arrive after the first row. */
   getMe(): Promise<User | undefined> {
     return Users(this.userDataContext).get(this.userId);
   }

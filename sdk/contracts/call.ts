@@ -1,10 +1,7 @@
 import { isObject } from '../util/serial-json';
 import type { ContractCall, ContractMemberKind, ContractNotification } from './types';
 
-/**
- * The call in a message from a transport, without whatever else the sender put in. Checked by hand, since the schema
- * library takes as long over it as all the routing that follows.
- */
+/** The call in a transport's message. Checked by hand: the schema library takes as long as all routing after it. */
 export function parseContractCall(message: unknown): ContractCall {
   if (!isObject(message)) throw malformed('message');
   const { version, providerPackageId } = message;

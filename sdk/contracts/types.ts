@@ -65,10 +65,7 @@ export interface ContractRegistration {
   alsoImplements?: readonly AlsoImplements[];
   /** Versions offered through this one; the same batch must provide them. */
   exposes?: readonly ContractVersion[];
-  /**
-   * The package, when its whole batch is a release. A release need not agree with what other builds have declared here:
-   * a device that has run one would refuse what all others run, until it starts anew.
-   */
+  /** The package, if its whole batch is a release. That need not agree with builds that only this device has run. */
   releaseOf?: string;
 }
 
@@ -154,10 +151,7 @@ export interface ContractCallContext {
   authority?: ActionPrincipal;
 }
 
-/**
- * The user for whom a chain of calls is made, and the authority. Each call, event, observable and schedule of the chain
- * passes them on as they came.
- */
+/** The user for whom a chain of calls is made, and the authority. Each call of the chain passes them on. */
 export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority'>;
 
 export type GetVariable = (

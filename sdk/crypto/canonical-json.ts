@@ -3,10 +3,7 @@ import { assertLittleRepetition } from '../util/repetition-check';
 import { toJSONKeepingTexts, toJSONString } from '../util/serial-json';
 import { stableStringify } from '../util/stable-stringify';
 
-/**
- * The text that signatures cover. Members are sorted, and those without a value left out: a store reorders them, and
- * turns absent columns into null.
- */
+/** The text that signatures cover, sorted and without empty members: a store may change both. */
 export function canonicalJSONString(value: unknown): string {
   assertLittleRepetition(value); // anybody can have us write it, by asking us to check a signature
   return writeOrdinary(value) ?? stableStringify(toJSONKeepingTexts(normalize(value)));

@@ -29,10 +29,7 @@ export function decodeMessagePack(bytes: Uint8Array, maxValues = Infinity): unkn
   return withExactTexts(value, decode(bytes, { extensionCodec, rawStrings: true }));
 }
 
-/**
- * Fails unless every value that the MessagePack announces is there, and they are not too many. The decoder reserves
- * room for a list as soon as it reads its length, so twenty bytes could cost a gigabyte.
- */
+/** Fails unless all announced values are there: the decoder reserves room for a list by its length alone. */
 function survey(bytes: Uint8Array, maxValues: number): { hasByteOrderMark: boolean } {
   let at = 0;
   let hasByteOrderMark = false;

@@ -13,10 +13,7 @@ export interface TxEncodeOptions {
   isUncompressed?: boolean;
 }
 
-/**
- * Whose device a payload comes from: the user's own, a fellow member's, with or without an answer to a call of a tool,
- * that of a guest who waits to be let in, or a stranger's.
- */
+/** Whose device a payload comes from. A "tool" answers our call, and a "guest" waits to be let in. */
 export type PayloadSender = 'self' | 'tool' | 'member' | 'guest' | 'stranger';
 
 export interface TxDecodeOptions {

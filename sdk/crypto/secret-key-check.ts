@@ -3,10 +3,7 @@ import { equalBytes } from '@noble/curves/utils.js';
 import { decodeBase64 } from './base64url';
 import { KEY_BYTES } from './curves';
 
-/**
- * Refuses a text that is not a seed followed by that seed's public key: nothing signed with it would verify. The
- * failures tell nothing of the text.
- */
+/** Refuses a text that is not a seed followed by that seed's public key. The failures tell nothing of it. */
 export function assertWholeSecretKey(secretKey: string): void {
   const bytes = decodeOrNothing(secretKey);
   if (bytes?.length !== 2 * KEY_BYTES) {

@@ -59,10 +59,7 @@ export const Invites = defineSystemTable({
   schema: inviteSchema,
 });
 
-/**
- * The people whom the user has invited directly to a group, and who have yet to answer. They have their role there
- * already.
- */
+/** The people whom the user has invited directly to a group, and who have yet to answer. */
 export async function awaitedUserIds(personal: DataContext, groupId: string): Promise<Set<string>> {
   const invites = await Invites(personal).list({
     groupId,

@@ -22,10 +22,7 @@ export const keyResolutionSchema = z.object({
   /** The key that the presented one would replace. */
   recordKey: z.string().optional(),
   firstSeenAt: z.string(),
-  /**
-   * The time since when the anchors list the key, at which a recovery's waiting time starts. Anybody can present a key
-   * days ahead, while its owner has nothing to contest.
-   */
+  /** The time since when the anchors list the key, at which a recovery's waiting time starts. */
   listedSince: z.string().optional(),
   lastCheckedAt: z.string(),
   state: z.enum(KEY_RESOLUTION_STATES),
@@ -114,10 +111,7 @@ export function isFresh({ lastCheckedAt, cacheSeconds }: KeyResolution): boolean
   return ageMs >= 0 && ageMs < cacheSeconds * 1000;
 }
 
-/**
- * Does the work on one claim in turn. Otherwise an evaluation that waited for the anchors could write its row over a
- * contest recorded meanwhile.
- */
+/** Does the work on one claim in turn: two at once could undo each other's rows. */
 export function inTurn<Result>(claim: KeyClaim, work: () => Promise<Result>): Promise<Result> {
   return turns.run(claimToText(claim), work);
 }

@@ -25,10 +25,7 @@ export type GuestHandler = (args: unknown, ctx: GuestContext) => unknown;
 /** Ends the subscription. Later calls do nothing. */
 export type GuestUnsubscribe = () => Promise<unknown> | undefined;
 
-/**
- * A handler's way to the host. Calls to consumed contracts act with the authority of the
- * invocation that the context was made for, and only until that invocation is answered.
- */
+/** A handler's way to the host. Calls act with the authority of its invocation, until that is answered. */
 export interface GuestContext extends ConsumingHost {
   readonly deviceId: string;
   /** The user for whom this invocation acts. */

@@ -14,8 +14,7 @@ import { bindPackageVars } from './state/variables';
 
 /** Makes a package known to the worker that evaluates it. The build tool's entry calls this. */
 export function servePackage(definition: PackageDefinition, worker: GuestGlobals): void {
-  // The host sends calls while the start is under way, and they must not see a variable's default.
-  // The package's own hooks are not waited for: one of them may be waiting for such a call.
+  // The host calls while the start is under way. Those calls wait for the variables, but for no hook.
   const stateBound = deferred();
   for (const contract of definition.provides) registerMembers(contract, worker, stateBound.promise);
   worker.onWorkerStart(async (ctx) => {

@@ -3,10 +3,7 @@ export interface SnapshotOptions {
   undefinedFieldsAsNull?: boolean;
 }
 
-/**
- * A deep copy that holds only what can leave a package, or a type error that names the path of
- * what can't. Kinds are told by their tag, since `instanceof` fails across compartments.
- */
+/** A deep copy of what can leave a package, or a type error that names the path of what can't. */
 export function snapshotPackageValue(value: unknown, options: SnapshotOptions = {}): unknown {
   const ancestors = new Set<object>();
   return copy(value, 'value');

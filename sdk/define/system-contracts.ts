@@ -16,8 +16,7 @@ import {
 } from '../system/ids';
 import { contractRef } from './contract-ref';
 
-// The system's contracts that packages use most. List one with `pkg.consumes(SystemHttp)`, and call
-// it in a handler with `SystemHttp(ctx).tools`.
+// The system's contracts that packages use most: `pkg.consumes(SystemHttp)`, then `SystemHttp(ctx).tools`.
 
 /** HTTPS requests to the hosts in the package's `network.allowedHosts`. */
 export const SystemHttp = contractRef<HttpContract>(httpContractId, 1);

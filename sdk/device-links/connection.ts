@@ -52,10 +52,7 @@ const LONG_TRANSFER_BYTES = 64 * 1024;
 /** How often a busy link may put off the end of a call. One that is never answered has to end at last. */
 const MAX_DEADLINE_EXTENSIONS = 9;
 
-/**
- * The call channel between two devices. The client dials, and begins the handshake. After it both know who the other
- * is, and every frame is sealed.
- */
+/** The call channel between two devices. After the handshake both are known, and every frame is sealed. */
 export class Connection {
   readonly socket: PeerSocket;
   readonly localDevice: Device;
@@ -192,10 +189,7 @@ export class Connection {
     return this.#endListeners.add(listener);
   }
 
-  /**
-   * Runs the client's half of the handshake. Any device may answer at an address: `vetServer` refuses the wrong one by
-   * throwing, before it learns who is calling.
-   */
+  /** Runs the client's half. `vetServer` throws for a wrong device, before that learns who is calling. */
   async doHandshake(
     serverAddress: string,
     vetServer?: (server: DeviceInfo) => void,
@@ -420,10 +414,7 @@ export class Connection {
     return this.socket.stats && sampleConnectionStats(this.socket.stats);
   }
 
-  /**
-   * Runs `giveUp` unless it is stopped in time. The time begins anew while something long is under way, such as the
-   * answer itself on a slow line.
-   */
+  /** Runs `giveUp` unless it is stopped in time. The time begins anew while something long is under way. */
   #startDeadline(timeoutMs: number, giveUp: () => void): () => void {
     const bytesMoved = () => {
       const { bytesReceived = 0, bytesSent = 0 } = this.socket.stats ?? {};

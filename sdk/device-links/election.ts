@@ -126,10 +126,7 @@ function cover(uncovered: Set<string>, candidates: readonly Candidate[]): string
   return chosen;
 }
 
-/**
- * Takes the device before this one in the order of ids, too. In a full mesh one neighbour covers everyone, and pairs
- * that choose each other would form islands.
- */
+/** Takes the device before this one in the order of ids, too: pairs that choose each other would form islands. */
 function ringPartners(deviceId: string, everyone: Set<string>, linked: Candidate[]): string[] {
   const others = [...everyone].filter((id) => id !== deviceId);
   if (!others.every((id) => linked.some((candidate) => candidate.deviceId === id))) return [];

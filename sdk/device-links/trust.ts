@@ -48,17 +48,11 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const OWN_DEVICE_TRUSTED_AFTER_MS = 2 * DAY_MS;
 const OTHER_DEVICE_KNOWN_AFTER_MS = 7 * DAY_MS;
 
-/**
- * The most notes in a day. Anybody on the network can show any number of ids, and what is noted of them goes to all of
- * the user's devices.
- */
+/** The most notes in a day: anybody can show any number of ids, and the user's devices all keep them. */
 export const NOTES_A_DAY = 500;
 const notes = new Allowance(NOTES_A_DAY, DAY_MS);
 
-/**
- * Rates the devices that `me` meets, and notes them and their users in the personal store of `ownContext`, by default
- * the signed-in user's.
- */
+/** Rates the devices that `me` meets, and notes them in the personal store of `ownContext`, or the user's. */
 export function getTrustLevelFn(
   me: Identity,
   serverUrl?: string,
@@ -110,8 +104,7 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const record = known.find(({ publicKey }) => publicKey === remote.publicKey) ?? known[0];
   const lowestLevel = ownUser ? undefined : await findLowestRating(profiles, remote.userId);
   if (record && !(await areKeysAccepted(record, meeting))) {
-    // The first stranger that we heard of under this user id may be the false one. The other is let in without a note, or
-    // no invite could ever pass between us.
+    // The first stranger under this user id may be the false one. The other is let in without a note.
     const isRival = binding.length === 0 && record.publicKey !== remote.publicKey;
     return isRival ? lowerOf(TrustLevel.NewDevice, lowestLevel) : TrustLevel.Untrusted;
   }
@@ -145,10 +138,7 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   return lowerOf(trustLevel, lowestLevel);
 }
 
-/**
- * Notes a device that somebody has named as theirs in a message, so that it is dialled. A newcomer to a group may have
- * met none of its present members.
- */
+/** Notes a device that a message names, so that it is dialled: a newcomer may have met none of the members. */
 export async function noteNamedDevice(userContext: UserContext, named: NamedDevice): Promise<void> {
   const { deviceId, userId } = named;
   if (isSecondDeviceId(deviceId) || deviceId === userContext.deviceId()) return;
@@ -220,10 +210,7 @@ async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promi
   return verdict.accepted;
 }
 
-/**
- * Takes over the new key that a fellow member's device shows. The group hears of it only from that device, which may
- * read the group here only once we know the key.
- */
+/** Takes over a member's new key from their device, which may only then read the group and tell it. */
 async function noteNewKey(known: User, { remote, personal }: Meeting): Promise<void> {
   const { userId, publicKey, publicBoxKey } = remote;
   await noteUndisputedMember(personal, known);

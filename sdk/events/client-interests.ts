@@ -2,8 +2,7 @@ import { z } from 'zod';
 import { ReferenceCounts } from './reference-counts';
 import { isClient, rpcServerCalls } from './rpc';
 
-// Counted, so that one client's unsubscribe does not silence another. A disconnection removes
-// nothing: the client may come back, and does not register again.
+// Counted, since several clients may want one name. One that is gone for a moment does not register again.
 const names = new ReferenceCounts();
 const prefixes = new ReferenceCounts();
 

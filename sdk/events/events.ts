@@ -90,10 +90,7 @@ export function subscribeDebounce<Data = unknown>(
   });
 }
 
-/**
- * Starts every handler before it returns. It never fails, so it need not be awaited; it answers false when a handler
- * answered false or failed.
- */
+/** Starts every handler, and never fails. It answers false when a handler answered false or failed. */
 export function emit(event: NamedEvent, localOnly = false): Promise<boolean> {
   const answers = listenersOf(event).map((listener) => deliver(listener, event));
   if (!localOnly && !isSingleProcessClient() && isWantedByClients(event.name)) {

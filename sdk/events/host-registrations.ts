@@ -11,10 +11,7 @@ const callsByKind = {
 
 let isLinkUp = false;
 
-/**
- * The names, or prefixes, that this client wants the host to forward. The host counts what it is told, so each is told
- * once, and dropped only if the host got it from us.
- */
+/** The names that this client wants forwarded. The host counts, so it is told each once. */
 class HostRegistrations {
   readonly #kind: Kind;
   readonly #wanted = new ReferenceCounts();

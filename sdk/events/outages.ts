@@ -24,10 +24,7 @@ export function endOutage(): void {
   returnListeners.notify();
 }
 
-/**
- * Calls the listener each time the link is back after an outage, in which no change was heard. Answers the function
- * that removes it.
- */
+/** Calls the listener each time the link is back after an outage. Answers the function that removes it. */
 export function onReconnect(listener: () => unknown): () => void {
   if (!isRemoteClient()) return () => {};
   const readAgain = async () => listener();

@@ -154,10 +154,7 @@ export type DataSourceFactory = (
 export type SqlParams = readonly unknown[] | Readonly<Record<string, unknown>>;
 
 export interface TransactionOptions {
-  /**
-   * Whether a power cut may undo the transaction, with all that follow it, until the next flush. A kill of the program
-   * undoes nothing.
-   */
+  /** Whether a power cut may undo the transaction. A kill of the program undoes nothing. */
   isFlushedLater?: boolean;
 }
 

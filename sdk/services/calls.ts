@@ -39,10 +39,7 @@ export const REGISTRATION_NONCE_CALL = defineServiceCall(
   nothingSchema,
   tokenSchema,
 );
-/**
- * Takes a signed `registrationStatement`, and answers the service's JWT. The hand-overs lead to the caller's key from
- * one that the service may still know.
- */
+/** Takes a signed `registrationStatement`, with the hand-overs to its key, and answers the service's JWT. */
 export const REGISTER_CALL = defineServiceCall(
   'registration.register',
   signedObjectSchema.and(

@@ -1,9 +1,6 @@
 const reactionsBySignal = new WeakMap<AbortSignal, Set<() => void>>();
 
-/**
- * Runs `react` when the signal aborts, at once if it has, and answers the function that cancels this. All share one
- * listener, since Node warns at the eleventh.
- */
+/** Runs `react` when the signal aborts, and answers the function that cancels this. All share one listener. */
 export function onAbort(signal: AbortSignal, react: () => void): () => void {
   if (signal.aborted) {
     react();

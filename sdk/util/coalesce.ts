@@ -1,7 +1,4 @@
-/**
- * Turns any burst of requests into one run of `task` and at most one more after it. Each request completes after a run
- * that began later than the request.
- */
+/** Turns a burst of requests into one run and at most one more. Each request completes after a later run. */
 export function coalesce(task: () => Promise<void>): () => Promise<void> {
   let isWanted = false;
   let running: Promise<void> | undefined;

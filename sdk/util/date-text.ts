@@ -1,7 +1,4 @@
-/**
- * Reads what people and agents write as a date, such as "31 December 2026". Answers `undefined` if only the year is
- * missing, where JavaScript would take 2001, and an invalid date if the text is none at all.
- */
+/** Reads a date as people write it, maybe an invalid one. Answers `undefined` if only the year is missing. */
 export function dateFromText(text: string): Date | undefined {
   const date = new Date(text);
   if (Number.isNaN(date.getTime())) return date;

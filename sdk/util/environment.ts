@@ -1,9 +1,6 @@
 import { platform } from './platform';
 
-/**
- * A variable of the environment. The window has only those that its host hands it, and the sandbox
- * has none. Empty counts as unset.
- */
+/** A variable of the environment, of which the window has few and the sandbox none. Empty counts as unset. */
 export function environmentSetting(name: string): string | undefined {
   const variables = platform.process?.env ?? platform.desktopAPI?.settings;
   return variables?.[name] || undefined;

@@ -1,7 +1,4 @@
-/**
- * The text of whatever was thrown. A failed remote call rejects with a bare text, or with the
- * record `{ error }` that the other end answered.
- */
+/** The text of whatever was thrown. A failed remote call gives a bare text, or the record `{ error }`. */
 export function errorMessage(error: unknown): string {
   if (typeof error !== 'object' || error === null) return String(error);
   if ('message' in error && typeof error.message === 'string' && error.message) {

@@ -23,10 +23,7 @@ export function newid(): string {
   return randomIdAt(Date.now());
 }
 
-/**
- * Makes an id with a fixed date. Under a clock that runs ahead, it would be an id from the future once that is right,
- * and until then no handshake and no invite would take the account.
- */
+/** Makes an id with a fixed date: one from a clock that runs ahead would not be taken until that time. */
 export function newUserId(): string {
   return randomIdAt(ACCOUNT_TIME);
 }
@@ -55,9 +52,7 @@ export function isid(value: unknown): boolean {
   return hasIdForm(text) && idTime(text) < Date.now() + FUTURE_TOLERANCE_MS;
 }
 
-/**
- * Whether the text has the form of an id, whatever its date: no wrong clock may hide what this device holds already.
- */
+/** Whether the text looks like an id. No wrong clock may hide what this device holds already. */
 export function hasIdForm(text: string): boolean {
   return ID_PATTERN.test(text);
 }

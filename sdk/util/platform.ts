@@ -1,7 +1,4 @@
-/**
- * The globals that only some of our processes have. Reached through here, each use has to say what happens where one is
- * missing.
- */
+/** The globals that only some of our processes have: each use has to say what happens without one. */
 export const platform = globalThis as PlatformGlobals;
 
 interface PlatformGlobals {

@@ -11,10 +11,7 @@ export interface RepetitionLimits {
   allowsCycles?: boolean;
 }
 
-/**
- * Fails for a value that is far larger written out than it is. Serial JSON sends a shared container once, so 2 KB can
- * unfold to a trillion values.
- */
+/** Fails for a value that is far larger written out: serial JSON sends a shared container once. */
 export function assertLittleRepetition(
   root: unknown,
   { maxRepeatedSize = MAX_REPEATED_SIZE, allowsCycles = false }: RepetitionLimits = {},

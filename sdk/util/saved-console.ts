@@ -1,7 +1,4 @@
-/**
- * The console's methods as they were before logging took them over. Failures of logging itself are written here: they
- * would otherwise feed themselves.
- */
+/** The console before logging took it over. Failures of logging itself are written here. */
 export const savedConsole: Pick<Console, 'debug' | 'info' | 'log' | 'warn' | 'error'> = {
   debug: console.debug,
   info: console.info,

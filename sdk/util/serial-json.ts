@@ -31,16 +31,10 @@ const MAX_DANGLING_WARNINGS = 100;
 const MAX_SHALLOW_LENGTH = 2000;
 const MAX_PLAIN_DEPTH = 500;
 
-/**
- * The most that a value with shared parts may unfold to, as much as it may hold without any. Forty lists that each name
- * the next one twice fit into 2 KB, and whoever wrote them out would never end.
- */
+/** The most that a value with shared parts may unfold to: a few KB of them could fill any memory. */
 const MAX_REPEATED_SIZE = 32_000_000;
 
-/**
- * The length of all regular expressions in one value. Compiling is slow: a megabyte of `\p{L}` from a stranger kept a
- * host busy for half a minute.
- */
+/** The length of all regular expressions in one value: a megabyte of `\p{L}` would take half a minute. */
 const MAX_REGEXP_LENGTH = 1000;
 const UNICODE_PROPERTY = /(?<!\\)(?:\\\\)*\\p/i;
 
@@ -92,8 +86,7 @@ export function toJSONString(value: unknown): string {
 }
 
 export function fromJSONString<Value = unknown>(text: string): Value {
-  // A text without a tag has nothing to rebuild. A long one is read all the same, which fails if it is nested too
-  // deeply ever to be written again.
+  // A text without a tag has nothing to rebuild. A long one is read all the same, to find one nested too deeply.
   const isPlain =
     text.length <= MAX_SHALLOW_LENGTH && !text.includes('"__') && !text.includes('\\u005');
   const value = JSON.parse(text);

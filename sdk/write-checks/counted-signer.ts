@@ -36,10 +36,7 @@ type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'> & {
   ownerId?: string;
 };
 
-/**
- * Finds on whose word a row counts. A member who signed it may have lost their role since: what any Writer may write
- * then counts like an unsigned row.
- */
+/** Finds on whose word a row counts, if any: a member who signed it may have lost their role since. */
 export async function signerBehind(
   tableName: string,
   row: { signature?: string },

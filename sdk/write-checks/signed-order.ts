@@ -8,10 +8,7 @@ export interface SignedFields {
   signedContextId?: unknown;
 }
 
-/**
- * Refuses a signed row older than the stored one: a signature holds for ever, so anyone could undo a decision by
- * sending the row from before it. The same row delivered twice passes.
- */
+/** Refuses a signed row older than the stored one: its signature holds, and anyone could send it again. */
 export async function checkSignedOrder(
   tableName: string,
   stored: SignedFields | undefined,

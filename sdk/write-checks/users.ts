@@ -40,8 +40,7 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
     stored && (grantedKey ? isProfileOf(grantedKey, stored) : sameUserIdentity(stored, incoming));
   const existing = isBinding ? stored : undefined;
   if (existing && replacesKeyOf(existing, incoming)) throw refusal('the user has a newer key');
-  // A farewell counts by the key that has signed it. Under the next one its sender would be in the group again, and so
-  // would whomever they had removed.
+  // A farewell counts by its key. Under the next one, its sender would be in the group again.
   const isNewKey = existing && !sameUserIdentity(existing, incoming);
   if (isNewKey && (await hasLeftGroup(dataContext, recordId))) {
     throw writeNotProven('Users', 'somebody who has left the group has a new key');
@@ -54,8 +53,7 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   if (grantedKey && record && !isWarning && !canJudge(record, incoming, grantedKey)) {
     takeAnchors(incoming, existing ?? (hasSignedUserAnchors(incoming) ? incoming : {}));
   } else {
-    // A thief may have signed for one of two keys that the granted one was handed over to. So the anchors are asked
-    // which follows from what is certain.
+    // A thief may have signed for one of two successors. So the anchors are asked which is the true one.
     const isRival = existing && grantedKey && !keySucceeds(incoming, existing.publicKey);
     const known = isRival ? { ...existing, publicKey: grantedKey } : existing;
     const change = { existing: known, incoming, personalContext, putToAnchors: askBeside };

@@ -100,10 +100,7 @@ export function packageLoaderOf({ packageLoader }: DataContext): IPackageLoader 
   return packageLoader;
 }
 
-/**
- * Waits until the named tool can be served. The id of a system tool tells at once that it waits for no package; a name
- * may be that of any package's tool.
- */
+/** Waits until the tool can be served. The id of a system tool tells that it needs to wait for no package. */
 export async function whenServingTool(loader: IPackageLoader, toolIdOrName: string): Promise<void> {
   await loader.toolCatalog.ready();
   await loader.whenServing(loader.toolCatalog.identityOf(toolIdOrName)?.contractId ?? '');

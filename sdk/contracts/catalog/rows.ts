@@ -18,10 +18,7 @@ const SELECT_UNLIKE_IDENTITY = `SELECT 1 FROM Tools WHERE toolId = ? AND
 
 export type CatalogPatch = CatalogRow & Pick<Tool, 'toolId'>;
 
-/**
- * Reads the `Tools` table a few rows at a time: any member of a group can add rows without end, and no host could hold
- * them all.
- */
+/** Reads the `Tools` table a few rows at a time: any member of a group can add rows without end. */
 export class CatalogRows {
   readonly #dataContext: DataContext;
   readonly #assertLive: () => void;
@@ -60,10 +57,7 @@ export class CatalogRows {
     return rows;
   }
 
-  /**
-   * Reads a tool's row unless it is as known. Every tool call asks, so the database compares, and decodes only a row
-   * that differs. That none differs is remembered until the store's next write.
-   */
+  /** Reads a tool's row unless it is as known. Every tool call asks, so the database compares the two. */
   async readUnlessKnown(known: CatalogIdentity & { toolId: string }): Promise<Tool | undefined> {
     const { toolId, contractId, contractVersion, toolName, catalogIdentity, catalogState } = known;
     this.#store ??= dataSourceChain(this.table.dataSource).at(-1);

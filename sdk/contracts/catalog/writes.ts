@@ -20,8 +20,7 @@ import {
   validateToolCatalogWrite,
 } from './rules';
 
-// The window checks and never writes: the link drops a patch's flag, and the host would then
-// empty every column that the patch does not name.
+// Only the host writes: the link would drop a patch's flag, and empty every column that it does not name.
 
 /** A page of changes can bring a thousand rows, and nothing else runs while they are judged. */
 const ROWS_PER_TURN = 100;
@@ -35,10 +34,7 @@ export interface PublishedTools {
   rowsOf(toolIds: ReadonlySet<string>): Tool[];
 }
 
-/**
- * Makes the desired rows stand, and answers them by id. With a package id, also the descriptions of
- * that package's rows. `known` are the stored rows, where the caller has just read them.
- */
+/** Makes the desired rows stand, and answers them by id. `known` are stored rows that were just read. */
 export async function materialize(
   rows: CatalogRows,
   published: PublishedTools,
@@ -96,10 +92,7 @@ export async function reconcile(
   return rows.patchAll(stored.flatMap((row) => neededPatch(row, published)));
 }
 
-/**
- * Settles rows that have changed, and brings back those that another writer has deleted. `isOutdated` tells of rows
- * that changed again meanwhile.
- */
+/** Settles rows that have changed, and brings back deleted ones. `isOutdated` tells of those that changed again. */
 export async function reconcileChanged(
   rows: CatalogRows,
   published: PublishedTools,
@@ -120,10 +113,7 @@ export async function reconcileChanged(
   }
 }
 
-/**
- * Finds what another writer has spoilt in the row of a published tool: any member of a group could stop its apps for
- * good. All other rows are judged by what they say themselves.
- */
+/** Finds what another writer has spoilt in a published tool's row. Any other row is judged by what it says. */
 function neededPatch(row: Tool, published: PublishedTools): CatalogPatch[] {
   const identity =
     published.identityOf(row.toolId) ??

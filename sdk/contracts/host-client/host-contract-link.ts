@@ -152,10 +152,7 @@ export class HostContractLink {
   }
 }
 
-/**
- * Answers the outcome of a call, or fails once its connection has ended. That failure waits one turn, so that a reply
- * on its way in still wins: the caller would repeat what has run.
- */
+/** Answers a call's outcome, or fails a turn after its connection ended: a reply on its way in still wins. */
 export function whileConnected<Result>(
   signal: AbortSignal,
   send: () => Promise<Result>,

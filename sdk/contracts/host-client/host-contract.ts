@@ -55,10 +55,7 @@ type ShapeOfMembers<Members> = ContractRefMembers extends Members
 
 const sharedHandlesByKey = new Map<string, HostContract<ContractShape>>();
 
-/**
- * A contract of the host's, as a screen uses it: it connects on first use and outlives reconnects. Without options, all
- * callers share one handle for each version.
- */
+/** A contract of the host's, as a screen uses it: it connects on first use and outlives reconnects. */
 export function hostContract<Shape extends ContractShape = UntypedContract>(
   contractId: string,
   version: number,

@@ -101,20 +101,14 @@ export function narrowActionPrincipal(
   };
 }
 
-/**
- * Refuses a strict call to another device: the ceiling does not travel, so the tool would run there with the user's
- * full rights.
- */
+/** Refuses a strict call to another device, where no ceiling would hold the tool back. */
 export function strictCallToAnotherDevice(): Error {
   return new Error(
     'Strict delegated calls cannot target another device until authority transport is supported',
   );
 }
 
-/**
- * Whether a call is made for this device's user, or by nobody. What is done for others is neither signed with this
- * user's key nor sent in their name.
- */
+/** Whether a call is for this device's user. For others, nothing is signed with the user's key or sent as theirs. */
 export function isForLocalUser({
   callerUserId,
   localUserId,

@@ -47,10 +47,7 @@ export async function sameUserContractPermissionCheck(
   return !!localUserId && localUserId === callerUserId;
 }
 
-/**
- * Runs a tool whose argument fits its declaration or, without one, its own input schema. The tool gets the argument as
- * it came.
- */
+/** Runs a tool whose argument fits its declaration or its own input schema. The tool gets it as it came. */
 export function invokeDeclaredTool(
   resolution: ContractResolution,
   definition: ContractDefinition | undefined,

@@ -13,10 +13,7 @@ export class RetiredContractProviderEndpointError extends Error {
   }
 }
 
-/**
- * Whether the error retires this very endpoint. One that names another comes out of a tool that had already begun, so
- * the call must not be repeated. Compared by name, for other copies of the library.
- */
+/** Whether the error retires this very endpoint. Any other comes out of a tool that had already begun. */
 export function isRetirementOf(endpoint: ContractProviderEndpoint, error: unknown): boolean {
   return (
     error instanceof Error &&

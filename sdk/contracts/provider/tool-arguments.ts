@@ -8,10 +8,7 @@ import { isPlainObject } from '../../util/plain-object';
 
 const validatorsByFields = new WeakMap<readonly Field[], RowValidator>();
 
-/**
- * Tests a tool's one argument, and answers a copy with its dates converted and its empty optional
- * members removed. Undeclared members stay, and defaults are not filled in.
- */
+/** Tests a tool's argument, and answers a copy with its dates converted and its empty members removed. */
 export function checkToolArguments(
   fields: readonly Field[],
   input: unknown,

@@ -7,10 +7,7 @@ import { keyOfContract } from '../contract-key';
 import type { ContractDefinition } from '../types';
 import type { ContractRegistry } from './registry';
 
-/**
- * Writes a registry into a store, and reads it back. `Contracts` is keyed by the contract id alone,
- * so of each contract it keeps the highest version.
- */
+/** Writes a registry into a store, and reads it back. Of each contract the store keeps the highest version. */
 export class PersistentContractRegistry {
   readonly registry: ContractRegistry;
   readonly dataContext: DataContext;

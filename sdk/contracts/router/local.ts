@@ -39,8 +39,7 @@ export function createLocalUserContextContractProviderRouter(
   const dataContextOf = async (dataContextId?: string) =>
     chooseDataContext(await getUserContext(), dataContextId);
 
-  // A request without a data context is one from before sign-in, and stays so should the user
-  // sign in while it is on its way.
+  // A request without a data context is one from before sign-in, and stays so if the user signs in meanwhile.
   return createContractProviderRouter(transport, {
     allowRequestedProvider: true,
 

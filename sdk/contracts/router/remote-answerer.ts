@@ -5,10 +5,7 @@ import { chooseDataContext } from './data-context';
 import type { RemoteCaller } from './remote';
 import { findCallerStanding } from './remote-caller';
 
-/**
- * Carries calls about one store only to a device whose user may read it: a call tells what is in the store, and its
- * answer ends up there.
- */
+/** Carries calls about a store only to a device whose user may read it: answers end up there, too. */
 export function transportToReader(
   transport: IContractTransport,
   dataContextId: string,

@@ -124,10 +124,7 @@ async function authorizeGroupToolRun(
   return { ...admitTo(group, remoteIdentity), providerPackageId: provided.providerPackageId };
 }
 
-/**
- * Finds the tool in the version whose code will run. An older version that the provider also answers may still carry a
- * looser policy.
- */
+/** Finds the tool in the version whose code will run: an older one may still carry a looser policy. */
 function findProvidedTool(
   registry: ContractRegistry,
   { contractId, version, name }: ContractCall,

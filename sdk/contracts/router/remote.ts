@@ -27,8 +27,7 @@ export function createUserContextContractProviderRouter(
   transport: IContractTransport,
   { userContext, remoteIdentity }: RemoteCaller,
 ): ContractProviderRouter {
-  // Notifies only the user's own devices. One that counts as such no more hears no more, though its subscription lasts
-  // as long as the connection.
+  // Notifies only the user's own devices: one may stop being that while its connection lasts.
   const toOwnDevices: IContractTransport = {
     on: (channel, handler) => transport.on(channel, handler),
     emit: async (channel, notification) =>

@@ -68,10 +68,7 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
     this.dataChanged = this.dataChangedEmitter.event;
   }
 
-  /**
-   * The write clock, which stamps `createdAt` and never goes back. It is replaced once a wrong system time that carried
-   * it off has been set right: today's edits would overrule all later ones.
-   */
+  /** The write clock, which never goes back. It is replaced once a wrong system time has been set right. */
   get clock(): HybridLogicalClock {
     if (this.#clock.value > this.#now() + FAR_MS) {
       this.#clock = new HybridLogicalClock({ now: this.#now });

@@ -18,10 +18,7 @@ type Standing = Timing &
 export const NOTIFICATION_FRESH_MS = 5 * 60_000;
 export const NOTIFICATION_PRIORITY_RING_MS = 30 * 60_000;
 
-/**
- * How a notification stands. `quietLoud` is true while notifications are paused. `freshAt` is when this device first
- * knew of the row: an alarm that began in time goes on ringing.
- */
+/** How a notification stands. `quietLoud` is true during a pause; `freshAt` is when this device first had it. */
 export function notificationAttention(
   row: Standing,
   now: number,

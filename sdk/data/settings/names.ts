@@ -28,10 +28,7 @@ export function persistentVarStorageName(
   return `${name}_${dataContextId}`;
 }
 
-/**
- * The two names that a variable's row may have. The second is for when a variable of another scope has taken the first,
- * or may take it on another device.
- */
+/** The two names that a variable's row may have: the second is for when another scope has taken the first. */
 export function persistentVarStorageNames(
   name: string,
   scope: PersistentVarScope,

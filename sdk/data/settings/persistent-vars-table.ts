@@ -64,10 +64,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     return this.save(row, ASKED);
   }
 
-  /**
-   * Stores a secret that the caller has encrypted anew, as after a key rotation. It is still the same version: an edit
-   * that another device has yet to send must win over it.
-   */
+  /** Stores a secret that was encrypted anew. An edit that another device has yet to send wins over it. */
   @ProxyClientTableMethodCalls()
   async replaceEncryptedValue(row: PersistentVarRow, stored: unknown): Promise<PersistentVarRow> {
     if (!row.isSecret) throw new Error(`Persistent variable ${row.name} is not a secret`);
@@ -89,10 +86,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     return this.#move(row, { ...row, persistentVarId });
   }
 
-  /**
-   * Renames a value that stays on this device. What the user's other devices share under the old name comes into view
-   * again.
-   */
+  /** Renames a value that stays on this device, so that what the devices share is seen again. */
   @ProxyClientTableMethodCalls()
   async moveBehindShared(row: PersistentVarRow): Promise<PersistentVarRow> {
     const name = nameOfScope(row.name, row.scope);
@@ -176,10 +170,7 @@ export async function getPersistentVar(
   return rows.find(({ scope }) => scope === 'device') ?? rows[0];
 }
 
-/**
- * The fields to save with the edited ones: a value and the mark that says whether it is encrypted go together. The
- * others stay out, so that the later of two people does not undo what the other has changed.
- */
+/** The fields to save with the edited ones: a value goes with the mark that says whether it is encrypted. */
 function withCompanions(editedFields: readonly string[]): string[] {
   const isOfValue = editedFields.includes('value') || editedFields.includes('isSecret');
   return [...editedFields, 'modifiedAt', ...(isOfValue ? ['value', 'isSecret'] : [])];

@@ -8,10 +8,7 @@ type WatchersByPlace = Map<string, Set<RowWatcher>>;
 
 const watchersByUserContext = new WeakMap<UserContext, WatchersByPlace>();
 
-/**
- * Reports changes of the rows with these stored names until the answered function is called. All variables share one
- * subscription: each would test every event.
- */
+/** Reports changes of these rows until the answered function is called. All variables share one subscription. */
 export function watchVariableRow(
   store: DataContext,
   names: readonly string[],

@@ -14,10 +14,7 @@ import { type VariableDeclaration, VariableRow } from './variable-row';
 export interface PersistentVar<Value = unknown> extends Observable<Value> {
   /** The load; afterwards, the end of the writes so far. Await it before setting a value. */
   loadingPromise: Promise<PersistentVar<Value>>;
-  /**
-   * Tries a failed load again, and fails if the stored value still cannot be read. `loadingPromise` completes even
-   * then, leaves the initial value and stores no other.
-   */
+  /** Tries a failed load again, and fails if that does. `loadingPromise` completes all the same. */
   ensureLoaded(): Promise<void>;
   /** Deletes the row and goes back to the default. */
   delete(): Promise<void>;

@@ -11,10 +11,7 @@ export const FRAME_CIPHER_KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const SEALED_MARK = Uint8Array.of(FRAME_ENC);
 
-/**
- * One direction of a link. The nonce is never sent: both ends count, so a frame that is dropped, repeated or moved does
- * not open.
- */
+/** One direction of a link. Both ends count the nonces, so a dropped, repeated or moved frame does not open. */
 abstract class FrameCipherState {
   readonly #key: Uint8Array;
   readonly #associatedData: Uint8Array;

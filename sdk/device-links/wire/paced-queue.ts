@@ -57,10 +57,7 @@ interface Turn extends Sender {
   readonly mayBeginAt: number;
 }
 
-/**
- * Each taker's clock goes on by the time that it takes, and the one furthest behind comes next. None falls far
- * behind the common clock, so nobody saves up time by being silent.
- */
+/** Each taker's clock goes on by the time that it takes. The one furthest behind comes next. */
 class FairOrder {
   readonly #clocksByTaker = new BoundedMap<unknown, number>(MAX_SENDERS);
   #commonClock = 0;

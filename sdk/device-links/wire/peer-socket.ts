@@ -32,24 +32,15 @@ export interface PeerSocket {
   /** One handler for each name: a second one replaces the first. */
   on(eventName: string, handler: CallHandler): void;
   removeAllListeners(eventName?: string): void;
-  /**
-   * Lets calls that find no handler wait for one, until the answered function is called: one end of a new link is ready
-   * before the other.
-   */
+  /** Lets unknown calls wait for a handler until the answered function is called: one end is ready first. */
   holdUnknownCalls(): () => void;
   /** Await it before the next message of the same stream: the receiver takes one at a time. */
   sendRawBytes(streamId: string, bytes: Uint8Array): Promise<void>;
   /** Completes when the calls and answers so far have been handed on, or the socket has closed. */
   whenSent(): Promise<void>;
-  /**
-   * Waits for the peer's turn. Await it before each step of work that the peer causes: what is done right after it
-   * counts as the peer's time.
-   */
+  /** Waits for the peer's turn. Await it before each step of work that the peer causes. */
   turn(): Promise<void>;
-  /**
-   * Lets this process turn to others, without waiting for the peer's next turn. Await it between the later steps of
-   * work whose end others wait for too.
-   */
+  /** Lets others have a turn. Await it between the later steps of work whose end others wait for too. */
   pause(): Promise<void>;
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void;
   removeRawBytesHandler(streamId: string): void;
@@ -57,10 +48,7 @@ export interface PeerSocket {
   setPlaintextStreamsAllowed(isAllowed: boolean): void;
   /** What arrives is taken and decoded within the limits for that sender. */
   limitPayloadsBy(getSender: () => PayloadSender): void;
-  /**
-   * Takes no more than a handshake needs until there is one. Only for the end that was called: the caller may get
-   * messages before it has read the answer.
-   */
+  /** Takes no more than a handshake needs until there is one. Only for the end that was called. */
   expectHandshake(): void;
   /** Whose time and room it takes to read what arrives. Anybody can open many links. */
   shareTimeBy(getSender: () => Sender): void;

@@ -18,10 +18,7 @@ export const DEFAULT_BINARY_PEER_RECEIVE_LIMITS: BinaryPeerReceiveLimits = Objec
   reassemblyTimeoutMs: 30_000,
 });
 
-/**
- * All that a socket takes from a stranger in its life. The bytes leave room for a member's first call, sent while we
- * look up who they are.
- */
+/** All that a socket takes from a stranger in its life, with room for a member's first call. */
 export const STRANGER_ALLOWANCE = Object.freeze({ bytes: 8 * MIB, messages: 1000 });
 
 /** Several times what a device sends until it has proved who it is. */

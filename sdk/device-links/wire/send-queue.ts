@@ -9,10 +9,7 @@ const LONGEST_LAG_MS = 500;
 const SMALLEST_WINDOW_BYTES = 64 * 1024;
 const FIRST_WINDOW_BYTES = 256 * 1024;
 
-/**
- * Lets senders through in the order they came, while the transport's buffer has room. On a slow line that is little: an
- * edit would otherwise wait half a minute behind the megabytes of a file.
- */
+/** Lets senders through in their order while the transport has room, so that an edit overtakes a long file. */
 export class SendQueue {
   readonly #transport: BinaryPeerTransport;
   readonly #profile: TransportProfile;

@@ -1,9 +1,6 @@
 import type { DataFilter } from '../types';
 
-/**
- * Escapes a text for a filter, where a leading "$" names a column. Every text that comes from a person, a peer or a row
- * goes through here.
- */
+/** Escapes a text from a person, a peer or a row for a filter, where a leading "$" names a column. */
 export function escapeFilterText(text: string): string {
   return /^\\*\$/.test(text) ? `\\${text}` : text;
 }

@@ -11,10 +11,7 @@ interface Position extends SortKey {
   isColumnText: boolean;
 }
 
-/**
- * Narrows `filter` to the rows that follow `record` in the order of `sortBy`. Given the `fields` that the store
- * enforces, it is written so that an index can answer it.
- */
+/** Narrows `filter` to the rows after `record`. With the `fields` of the store, an index can answer it. */
 export function filterToSkipPastValue(
   filter: DataFilter | undefined,
   sortBy: SortBy,

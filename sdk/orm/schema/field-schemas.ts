@@ -100,10 +100,7 @@ interface BothSchemasDefinition extends z.ZodTypeDef {
   base: z.ZodTypeAny;
 }
 
-/**
- * Takes a value that satisfies both schemas, and gives the result of `base`. The library's intersection fails when the
- * two results differ, as they do after a transform or a produced default.
- */
+/** Takes what satisfies both schemas, and gives the result of `base`. An intersection fails after a transform. */
 class BothSchemas extends z.ZodType<unknown, BothSchemasDefinition> {
   _parse(input: z.ParseInput): z.ParseReturnType<unknown> {
     const parseBase = (declared: z.SyncParseReturnType) => {

@@ -47,10 +47,7 @@ export function storableFields(fields: readonly Field[]): Field[] {
   });
 }
 
-/**
- * Drops the null and absent members of optional and defaulted fields, at any depth. Answers the
- * value itself when there is nothing to drop, and never modifies it.
- */
+/** Drops the null and absent members of optional and defaulted fields, without changing the value itself. */
 export function withoutEmptyFields(fields: readonly Field[], value: Row): Row;
 export function withoutEmptyFields(fields: readonly Field[], value: unknown): unknown;
 export function withoutEmptyFields(fields: readonly Field[], value: unknown): unknown {

@@ -19,10 +19,7 @@ export const zodFileId = idSchema(INVALID_PEER_ID, FILE_SUBTYPE);
 
 let isAnyTimeValid = false;
 
-/**
- * Validates something that may name what exists already, such as a row or an invite. There an id only needs its form:
- * one that was made while a clock ran ahead would be refused until that time.
- */
+/** Validates something that may name what exists already. There an id needs only its form, whatever its date. */
 export function ignoringIdTimes<Result>(validate: () => Result): Result {
   isAnyTimeValid = true;
   try {

@@ -1,9 +1,6 @@
 import type { Field, Row, RowSchema } from '../types';
 
-/**
- * A new record: for each field what the first schema that accepts the base's value makes of it,
- * with `base` laid over the result. Nothing says that it is complete yet.
- */
+/** A new record: the schema's defaults, with `base` laid over them. It may still be incomplete. */
 export function initRecord<T extends Row>(
   fields: readonly Field[],
   schemas: readonly (RowSchema | undefined)[],

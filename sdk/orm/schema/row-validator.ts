@@ -12,10 +12,7 @@ type QuickCheck = (value: unknown) => boolean;
 
 const Kind = z.ZodFirstPartyTypeKind;
 
-/**
- * Checks plain texts, numbers and ids here, and only the other members by the schema library: that takes as long over a
- * whole row as SQLite takes to store it. It has the last word on every row that fails.
- */
+/** Checks plain texts, numbers and ids by hand, and only the rest by the schema library, which is slow. */
 export function rowValidator(schema: RowSchema): RowValidator {
   const { unknownKeys, catchall } = schema._def;
   const parse: RowValidator = (row) => ignoringIdTimes(() => schema.parse(row));

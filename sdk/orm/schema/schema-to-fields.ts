@@ -100,10 +100,7 @@ function typeOf(core: z.ZodTypeAny, annotatedType: FieldType | undefined): Field
   }
 }
 
-/**
- * The text of the function in which the library wraps a plain default. Any other function produces values, and is not
- * called here: it would give every row the same id or time.
- */
+/** The source of a plain default's function. Any other produces values, and must not be called here. */
 const PLAIN_DEFAULT_SOURCE = String(z.number().default(0)._def.defaultValue);
 
 function defaultOf({ _def: definition }: z.ZodTypeAny): unknown {

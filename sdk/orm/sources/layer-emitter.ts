@@ -1,10 +1,7 @@
 import { Emitter } from '../../events/events';
 import { Listeners } from '../../util/listeners';
 
-/**
- * A layer's events, which the table on top hears directly. A subscription by name would keep every replaced table, and
- * every closed store with it, in memory.
- */
+/** A layer's events, heard directly: a subscription by name would keep every replaced table in memory. */
 export class LayerEmitter<Data> extends Emitter<Data> {
   readonly #followers = new Listeners<[Data]>('Error passing on a change of a table:');
 

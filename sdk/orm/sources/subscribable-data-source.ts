@@ -24,10 +24,7 @@ export class SubscribableDataSource<T extends Row = Row> implements DataSource<T
   readonly primaryKeyName: string;
   readonly metaData?: ITableMetaData;
   readonly dataSource: DataSource<T>;
-  /**
-   * Reports the changes of this layer. Code that writes below it, to share a transaction, reports here after the
-   * commit.
-   */
+  /** Reports this layer's changes. Code that writes below it reports here after the commit. */
   readonly dataChangedEmitter: LayerEmitter<DataChangedEvent<T>>;
   readonly dataChanged: Event<DataChangedEvent<T>>;
 

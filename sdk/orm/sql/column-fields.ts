@@ -11,10 +11,7 @@ export interface ColumnField extends Field {
   readonly prefersNumbers?: boolean;
 }
 
-/**
- * The fields as the columns hold them. What a package saves in an "any" field comes back as it was, whatever choices
- * its definition names; the readers of built-in tables decode such fields themselves.
- */
+/** The fields as their columns hold them. A package's "any" field gives back whatever it was given. */
 export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
   const { fields, signedKey } = metaData;
   if (!hasOtherVersions(metaData)) return fields;

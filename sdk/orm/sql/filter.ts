@@ -28,10 +28,7 @@ export function dataFilterToSqlWhere(filter: unknown): string {
   return filterCondition(filter);
 }
 
-/**
- * Writes a filter as SQL. With `params`, compared values go there, so that queries which differ only in those share one
- * compiled statement.
- */
+/** Writes a filter as SQL. With `params`, compared values go there, so that more queries share a statement. */
 export function filterCondition(filter: unknown, params?: unknown[]): string {
   if (Array.isArray(filter)) return joined(filter, 'OR', params);
   if (!isFilter(filter)) return literal(filter);

@@ -75,10 +75,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     this.#validate = rowValidator(this.schema);
   }
 
-  /**
-   * Whether a long query is broken off: a package may have any number of rows, and compare each with thousands of
-   * values.
-   */
+  /** Whether long queries are broken off: a package may have any number of rows and compared values. */
   get #isInTime(): boolean {
     return this.metaData.packageId !== undefined && this.db.allInTime !== undefined;
   }

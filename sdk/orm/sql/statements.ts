@@ -122,10 +122,7 @@ export class TableStatements {
   }
 }
 
-/**
- * Tells apart the fields' types and defaults: when they change, rows must be written anew. The version does not tell,
- * since any Writer can store another definition under the same one.
- */
+/** Tells apart the fields' types and defaults, for which rows must be written anew when they change. */
 function fieldsMark(fields: readonly Field[]): string {
   const meanings = storableFields(fields).map(
     ({ name, type, subType, optional = false, isArray = false, defaultValue }) =>

@@ -37,10 +37,7 @@ export type TableFactory = (
 
 export type TableDefinitionListener = (metaData: ITableMetaData) => void;
 
-/**
- * The tables of one store, by full name. Definitions from code win; a table whose package this
- * device lacks is served as a "fallback", from the definition that another device recorded.
- */
+/** The tables of one store, by full name. A "fallback" has its definition from another device. */
 export class TableContainer {
   readonly groupId?: string;
   readonly tableDefinitions = new Map<string, RegisteredTableDefinition>();

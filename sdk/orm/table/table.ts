@@ -126,10 +126,7 @@ export class Table<T extends Row = Row> {
     });
   }
 
-  /**
-   * Saves all records in one transaction. In the window, and for a table class with a `save` of its own, they are saved
-   * one after another instead, so that its checks run.
-   */
+  /** Saves all records in one transaction; in the window, or where a class has its own `save`, one after another. */
   async bulkSave(records: T[], options?: SaveOptions): Promise<T[]> {
     const { dataSource } = this;
     const hasOwnRules = this.save !== Table.prototype.save;
