@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import { isChunkHash } from '../../sdk/data/files/file-hash';
 import { errorMessage } from '../../sdk/util/errors';
-import type { PeerIdentity } from '../sync/types';
 import type { ChunkIndex } from './chunk-index';
 import { ChunkSearch } from './chunk-search';
 import { CHUNK_CALL, type ChunkPeer, ChunkSource } from './chunk-source';
@@ -15,7 +15,7 @@ export interface ChunkLink {
 }
 
 /** The stores that a verified device may read now. Asked for every chunk, since roles change. */
-export type ReadableStores = (peer: PeerIdentity) => Promise<readonly string[]>;
+export type ReadableStores = (peer: DeviceIdentity) => Promise<readonly string[]>;
 
 /** Dials further devices of the store. A dial that succeeds has called `connect` by its end. */
 export type SharerDialler = (storeId: string) => Promise<Promise<void>[]>;
@@ -78,7 +78,7 @@ export class ChunkExchange {
   }
 
   /** A refusal looks like a chunk we lack, or anybody could test whether we hold a known file. */
-  async #serve(peer: PeerIdentity, request: unknown): Promise<Uint8Array | undefined> {
+  async #serve(peer: DeviceIdentity, request: unknown): Promise<Uint8Array | undefined> {
     const { data } = requestSchema.safeParse(request);
     if (!data) throw new Error(`Malformed ${CHUNK_CALL} request`);
     const { hash, storeId: wantedId } = data;

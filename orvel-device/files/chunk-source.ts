@@ -1,12 +1,12 @@
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import { errorMessage } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { withTimeout } from '../../sdk/util/timers';
-import type { PeerIdentity } from '../sync/types';
 
 /** `{ hash, storeId }` → the chunk's bytes, or nothing. */
 export const CHUNK_CALL = 'files.chunk';
 
-export interface ChunkPeer extends PeerIdentity {
+export interface ChunkPeer extends DeviceIdentity {
   /** Fails with "files.chunk timed out …" when the device stays silent. */
   call(name: typeof CHUNK_CALL, request: unknown): Promise<unknown>;
   /** All that has come from the device so far, where that is known. */

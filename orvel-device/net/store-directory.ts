@@ -1,7 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { authorityOf, getUserAccessLevel, newerRecordOf } from '../../sdk/data/authority/authority';
-import type { DeviceInfo } from '../../sdk/data/devices/device-records';
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import {
   type DeviceRow,
   Devices,
@@ -38,7 +38,6 @@ export interface StoreDevices {
   readonly writers: readonly KnownDevice[];
 }
 
-type Identity = Pick<DeviceInfo, 'userId' | 'publicKey'>;
 /** `publicKey` counts in that store, `newerKey` has replaced it. */
 type Sighting = {
   storeId: string;
@@ -92,7 +91,10 @@ export class StoreDirectory {
     return [this.#userContext.userDataContext, ...this.#groups()];
   }
 
-  async storeIdsReadableBy({ userId, publicKey }: Identity): Promise<string[]> {
+  async storeIdsReadableBy({
+    userId,
+    publicKey,
+  }: Omit<DeviceIdentity, 'deviceId'>): Promise<string[]> {
     const isMe = userId === this.#localDevice.userId && publicKey === this.#localDevice.publicKey;
     const storeIds = isMe ? [userId] : [];
     for (const group of this.#groups()) {
@@ -106,7 +108,10 @@ export class StoreDirectory {
    * Anybody can found a group and invite us to it, so such an invite counts only from a contact. It is pending until both
    * sides know the answer: their device may put off a yes, and could not be found again to take it later.
    */
-  async hasPendingInvite({ userId, publicKey }: Identity): Promise<boolean> {
+  async hasPendingInvite({
+    userId,
+    publicKey,
+  }: Omit<DeviceIdentity, 'deviceId'>): Promise<boolean> {
     const personal = this.#userContext.userDataContext;
     const pending = await Invites(personal).list({
       $or: [{ status: 'pending' }, { status: 'accepted', deliveryState: 'queued' }],
@@ -122,7 +127,7 @@ export class StoreDirectory {
   }
 
   /** Someone whose key is on record, and whom the user has taken as a contact or is inviting. */
-  async isContactOrInvited(identity: Identity): Promise<boolean> {
+  async isContactOrInvited(identity: Omit<DeviceIdentity, 'deviceId'>): Promise<boolean> {
     const personal = this.#userContext.userDataContext;
     if (await isContact(personal, identity)) return isWelcome(personal, identity);
     const user = await Users(personal).get(identity.userId);
@@ -150,7 +155,7 @@ export class StoreDirectory {
   }
 
   /** The member who has signed for the device in a group, unless it has proved that it is the user's own. */
-  async findOwnerIn(storeId: string | undefined, deviceId: string): Promise<Identity | undefined> {
+  async findOwnerIn(storeId: string | undefined, deviceId: string) {
     const group = this.#groups().find(({ dataContextId }) => dataContextId === storeId);
     if (!group) return undefined;
     const { userId, publicKey } = this.#localDevice;

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import type { TableWriteCheck } from '../../sdk/orm/types';
 import { AccessLevel } from '../../sdk/system/levels';
 import {
@@ -8,7 +9,7 @@ import {
   VARIABLES_TABLE,
 } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
-import type { PeerIdentity, SyncRules } from './types';
+import type { SyncRules } from './types';
 
 /** What every step of one store's synchronisation works on. */
 export interface SyncContext {
@@ -21,7 +22,7 @@ export interface SyncContext {
 
 export async function accessLevelOf(
   { dataContext, rules }: SyncContext,
-  peer: PeerIdentity,
+  peer: DeviceIdentity,
 ): Promise<AccessLevel> {
   const isOwn = isOwnDevice({ dataContext, rules }, peer);
   if (!dataContext.groupId) return isOwn ? AccessLevel.Self : AccessLevel.None;
@@ -35,13 +36,16 @@ export async function accessLevelOf(
  * Whether the device vouches for unsigned changes. To be asked once its answer has come: that may take hours, in which
  * its user can lose the role.
  */
-export async function isWritersDevice(context: SyncContext, peer: PeerIdentity): Promise<boolean> {
+export async function isWritersDevice(
+  context: SyncContext,
+  peer: DeviceIdentity,
+): Promise<boolean> {
   return (await accessLevelOf(context, peer)) >= AccessLevel.Writer;
 }
 
 export function isOwnDevice(
   { dataContext, rules }: Pick<SyncContext, 'dataContext' | 'rules'>,
-  peer: PeerIdentity,
+  peer: DeviceIdentity,
 ): boolean {
   return peer.userId === dataContext.userContext.userId && rules.isOwnKey(peer.publicKey);
 }

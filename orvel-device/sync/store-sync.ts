@@ -1,5 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { SyncGap } from '../../sdk/contracts/system/sync-check-shape';
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import { anchorsConfirmed } from '../../sdk/key-resolution/ask-beside';
 import { whenWritable } from '../../sdk/orm/sql/database';
 import { AccessLevel } from '../../sdk/system/levels';
@@ -53,7 +54,7 @@ import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
 import { Recovery } from './repair/recovery';
 import { pullStartTables } from './repair/start-tables';
 import { hasAnyOf, rewriteFarChanges } from './repair/wrong-clock';
-import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
+import type { SyncCall, SyncPeer, SyncRules } from './types';
 
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;
@@ -98,7 +99,7 @@ export class StoreSync {
     this.#reconsider('definitions');
   }
 
-  async mayRead(peer: PeerIdentity): Promise<boolean> {
+  async mayRead(peer: DeviceIdentity): Promise<boolean> {
     return (await accessLevelOf(this.#context, peer)) >= AccessLevel.Reader;
   }
 

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import type { ITableMetaData, Row, TableWriteCheck } from '../../sdk/orm/types';
 
 /** The calls that two engines make on each other. Their shapes are in `protocol.ts`. */
@@ -12,15 +13,8 @@ export const SYNC_CALLS = [
 ] as const;
 export type SyncCall = (typeof SYNC_CALLS)[number];
 
-/** Who is at the other end, as the handshake proved it. Never taken from a request. */
-export interface PeerIdentity {
-  readonly deviceId: string;
-  readonly userId: string;
-  readonly publicKey: string;
-}
-
-/** Another device whose clock agrees with ours. Requests and answers are plain data and bytes. */
-export interface SyncPeer extends PeerIdentity {
+/** Another device whose clock agrees with ours, as the handshake proved it. It is called with plain data and bytes. */
+export interface SyncPeer extends DeviceIdentity {
   /** Must fail, not hang, when the device is gone. */
   call(name: SyncCall, request: unknown): Promise<unknown>;
   /** Completes when we may be busy for the device again: see `PeerSocket.turn`. */
@@ -40,7 +34,7 @@ export interface PullStatus {
 /** What the engine is told about people. The clock is the one given to the data-source factory. */
 export interface SyncRules {
   /** An `AccessLevel`; asked again for every call and page. By default everyone is a Writer. */
-  accessLevelOf(dataContext: DataContext, peer: PeerIdentity): Promise<number>;
+  accessLevelOf(dataContext: DataContext, peer: DeviceIdentity): Promise<number>;
   /** Whether a key is the signed-in user's. Only devices that prove one share the personal store. */
   isOwnKey(publicKey: string): boolean;
   /** The check that a table's rows must pass: the registered one, or that which an owner-signed table's definition gives. */

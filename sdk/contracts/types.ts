@@ -248,11 +248,3 @@ export interface ContractCallAuthorization {
   providerPackageId?: string;
   context?: ContractCallContext;
 }
-
-/** The other end of a device connection, as its handshake verified it. */
-export interface RemoteIdentity {
-  userId: string;
-  publicKey: string;
-  publicBoxKey: string;
-  deviceId: string;
-}

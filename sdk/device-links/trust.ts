@@ -1,7 +1,7 @@
 import { getUserContext } from '../context/current';
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
-import type { DeviceInfo } from '../data/devices/device-records';
+import type { DeviceIdentity, DeviceInfo } from '../data/devices/device-records';
 import {
   countDevicesOf,
   type DeviceRow,
@@ -33,10 +33,6 @@ import { isSecondDeviceId, secondDeviceId } from '../util/ids';
 /** Rates a device. A level below `Unknown` refuses it. */
 export type TrustFunction = (remote: DeviceInfo, isHandshake?: boolean) => Promise<TrustLevel>;
 
-type Identity = Pick<DeviceInfo, 'userId' | 'publicKey' | 'publicBoxKey'>;
-
-type NamedDevice = Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>;
-
 interface Meeting<Remote = DeviceInfo> {
   remote: Remote;
   serverUrl: string | undefined;
@@ -54,7 +50,7 @@ const notes = new Allowance(NOTES_A_DAY, DAY_MS);
 
 /** Rates the devices that `me` meets, and notes them in the personal store of `ownContext`, or the user's. */
 export function getTrustLevelFn(
-  me: Identity,
+  me: Pick<DeviceInfo, 'userId' | 'publicKey' | 'publicBoxKey'>,
   serverUrl?: string,
   ownContext?: UserContext,
 ): TrustFunction {
@@ -139,7 +135,10 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 }
 
 /** Notes a device that a message names, so that it is dialled: a newcomer may have met none of the members. */
-export async function noteNamedDevice(userContext: UserContext, named: NamedDevice): Promise<void> {
+export async function noteNamedDevice(
+  userContext: UserContext,
+  named: DeviceIdentity,
+): Promise<void> {
   const { deviceId, userId } = named;
   if (isSecondDeviceId(deviceId) || deviceId === userContext.deviceId()) return;
   const personal = userContext.userDataContext;
@@ -159,7 +158,7 @@ async function findNote({
   remote,
   userContext,
   personal,
-}: Omit<Meeting<NamedDevice>, 'serverUrl'>) {
+}: Omit<Meeting<DeviceIdentity>, 'serverUrl'>) {
   const met = await Devices(personal).get(remote.deviceId);
   if (met?.userId === remote.userId) return { noteId: remote.deviceId, stored: met };
   const ownerIdIn = async (groupId: string) =>

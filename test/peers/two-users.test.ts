@@ -3,10 +3,10 @@ import { type TestContext, test } from 'node:test';
 import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import { groupAccessRules, localGroupAccess } from '../../orvel-device/sync/group-access';
 import { SyncEngine } from '../../orvel-device/sync/sync-engine';
-import type { PeerIdentity } from '../../orvel-device/sync/types';
 import type { DataContext } from '../../sdk/context/data-context';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { getUserRole } from '../../sdk/data/authority/authority';
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
@@ -101,7 +101,7 @@ function offer(tableName: string, recordId: unknown, row?: Row) {
   return forgeChange({ tableName, recordId: String(recordId), op, value: row, createdAt });
 }
 
-async function receive(at: Device, groupId: string, from: PeerIdentity, changes: unknown[]) {
+async function receive(at: Device, groupId: string, from: DeviceIdentity, changes: unknown[]) {
   const peer = peerAnswering({ ...from, deviceId: newid() }, async (_name, { after }) => ({
     changes: changesToBytes(after === 1 ? [] : changes),
     through: 1,

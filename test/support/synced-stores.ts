@@ -5,9 +5,10 @@ import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import type { SyncLink } from '../../orvel-device/sync/exchange/sync-link';
 import { StoreSync } from '../../orvel-device/sync/store-sync';
 import { DEFAULT_SYNC_RULES, type SyncEngine } from '../../orvel-device/sync/sync-engine';
-import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from '../../orvel-device/sync/types';
+import type { SyncCall, SyncPeer, SyncRules } from '../../orvel-device/sync/types';
 import type { DataContext } from '../../sdk/context/data-context';
 import { txDecode, txEncode } from '../../sdk/crypto/payload';
+import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
 import type { Table } from '../../sdk/orm/table/table';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
@@ -37,7 +38,7 @@ export type Interceptor = (
 ) => Promise<unknown>;
 
 /** One device's copy of one encrypted store. It has no timers: it pulls when a test says so. */
-export class SyncedStore implements PeerIdentity {
+export class SyncedStore implements DeviceIdentity {
   readonly deviceId: string;
   readonly userId: string;
   readonly publicKey: string;
@@ -106,7 +107,7 @@ export class SyncedStore implements PeerIdentity {
   }
 
   /** Pulls from a device that offers exactly these, well-formed or not. */
-  receive(changes: readonly unknown[], sender: Partial<PeerIdentity> = {}): Promise<boolean> {
+  receive(changes: readonly unknown[], sender: Partial<DeviceIdentity> = {}): Promise<boolean> {
     const identity = { deviceId: newid(), userId: newid(), publicKey: '', ...sender };
     return this.sync.pull(
       peerAnswering(identity, async (_name, { after }) => ({
@@ -174,7 +175,7 @@ export function changesOf({ changes }: Row): Change[] {
   return changes instanceof Uint8Array ? JSON.parse(Buffer.from(changes).toString()) : [];
 }
 
-export interface EngineEnd extends PeerIdentity {
+export interface EngineEnd extends DeviceIdentity {
   readonly engine: SyncEngine;
 }
 
@@ -198,7 +199,7 @@ export function connectEngines(
 
 /** Requests and answers pass the encoding of a real link, so that no object is shared. */
 export function peerAnswering(
-  { deviceId, userId, publicKey }: PeerIdentity,
+  { deviceId, userId, publicKey }: DeviceIdentity,
   answer: (name: SyncCall, request: Row) => Promise<unknown>,
 ): SyncPeer {
   const overWire = (value: unknown) => txDecode(txEncode(value, { binaryBytes: true }));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DataContext } from '../../../sdk/context/data-context';
 import type { NotifyInput } from '../../../sdk/contracts/system/notifications-shape';
+import type { DeviceIdentity } from '../../../sdk/data/devices/device-records';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { Users } from '../../../sdk/data/users/users';
@@ -21,7 +22,6 @@ import {
 } from '../../../test/support/people';
 import { changesOf, converge, type SyncedStore } from '../../../test/support/synced-stores';
 import { announceMembershipNews } from '../../invites/membership-news';
-import type { PeerIdentity } from '../types';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
@@ -124,7 +124,7 @@ test('whoever has lost their role reads what ended it, and nothing else', async 
   const { a, b, c, d, ben, dan, cleo, ann } = await groupOnBensWord();
   const bystander = await addMember(a.dataContext, newIdentity('Bystander'), Reader);
   const own = (await GroupMembers(d.dataContext).findOne({ userId: dan.userId }))!;
-  const ask = (caller: PeerIdentity, recordId: string, tableName = 'GroupMembers') =>
+  const ask = (caller: DeviceIdentity, recordId: string, tableName = 'GroupMembers') =>
     a.sync.answer({ ...a.asPeerOf(d), ...identityOf(caller) }, 'sync.record', {
       store: a.dataContext.dataContextId,
       tableName,
@@ -150,6 +150,6 @@ test('whoever has lost their role reads what ended it, and nothing else', async 
   for (const attempt of attempts) await assert.rejects(attempt, /not shared with you/);
 });
 
-function identityOf({ deviceId, userId, publicKey }: PeerIdentity): PeerIdentity {
+function identityOf({ deviceId, userId, publicKey }: DeviceIdentity): DeviceIdentity {
   return { deviceId, userId, publicKey };
 }

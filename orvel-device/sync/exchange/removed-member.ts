@@ -1,10 +1,10 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
+import type { DeviceIdentity } from '../../../sdk/data/devices/device-records';
 import { groupMembersTableName, membershipOf } from '../../../sdk/data/groups/members';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { applyChanges } from '../apply/apply-changes';
 import { MembershipVersions } from '../apply/membership-versions';
 import type { SyncContext } from '../context';
-import type { PeerIdentity } from '../types';
 import { requestSchemas } from './protocol';
 import type { RemoteStore } from './remote-store';
 import { grantsToShow, versionsOn } from './shown-grants';
@@ -17,7 +17,7 @@ import { grantsToShow, versionsOn } from './shown-grants';
  */
 export async function endOfOwnRole(
   context: SyncContext,
-  { userId, publicKey }: PeerIdentity,
+  { userId, publicKey }: DeviceIdentity,
   request: unknown,
 ) {
   const { dataContext, store } = context;

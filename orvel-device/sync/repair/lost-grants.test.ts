@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
+import type { DeviceIdentity } from '../../../sdk/data/devices/device-records';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { Users } from '../../../sdk/data/users/users';
@@ -9,7 +10,6 @@ import { eventually } from '../../../test/support/eventually';
 import { openGroupStore } from '../../../test/support/group-store';
 import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/support/people';
 import { converge, type SyncedStore } from '../../../test/support/synced-stores';
-import type { PeerIdentity } from '../types';
 
 const { None, Writer, Admin } = GroupMemberRole;
 const _DAY_MS = 86_400_000;
@@ -62,7 +62,7 @@ test('nobody learns from it which groups this device has, but those whom it know
   const group = await foundGroup(ann);
   const a = await openGroupStore(ann, group.dataContextId);
   await Users(ann.personal).save({ ...ben.user });
-  const isAsked = async (identity: Pick<PeerIdentity, 'userId' | 'publicKey'>) => {
+  const isAsked = async (identity: Pick<DeviceIdentity, 'userId' | 'publicKey'>) => {
     const call = mock.fn(async () => ({ excludedTableNames: [], counts: [] }));
     const [turn, pause] = [async () => {}, async () => {}];
     await a.sync.fetchLostGrants({ deviceId: newid(), ...identity, call, turn, pause });

@@ -1,4 +1,5 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
+import type { DeviceIdentity } from '../../../sdk/data/devices/device-records';
 import { membershipOf } from '../../../sdk/data/groups/members';
 import { findUserOnRecord } from '../../../sdk/data/users/on-record';
 import { Users } from '../../../sdk/data/users/users';
@@ -9,7 +10,6 @@ import { applyChanges } from '../apply/apply-changes';
 import { noteReading } from '../apply/next-keys';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
-import type { PeerIdentity } from '../types';
 import { pullTables } from './start-tables';
 
 /** A profile is taken only once the grant is known. */
@@ -64,7 +64,7 @@ export async function takeGrants(context: SyncContext, grants: readonly Change[]
 /** Whether this device knows the user by that key. Anybody can shake hands under the id of somebody else. */
 async function isKnown(
   { dataContext }: SyncContext,
-  { userId, publicKey }: PeerIdentity,
+  { userId, publicKey }: DeviceIdentity,
 ): Promise<boolean> {
   const personal = dataContext.userContext.userDataContext;
   const membership = await membershipOf(dataContext, userId);

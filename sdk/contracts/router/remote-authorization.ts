@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { getUserAccessLevel } from '../../data/authority/authority';
+import type { DeviceInfo } from '../../data/devices/device-records';
 import { describeAccessLevel } from '../../data/tools/tool-access';
 import * as ids from '../../system/ids';
 import { AccessLevel, resolveAccessLevel } from '../../system/levels';
@@ -11,7 +12,6 @@ import type {
   ContractCallAuthorization,
   ContractCallContext,
   ContractTool,
-  RemoteIdentity,
 } from '../types';
 import { chooseDataContext } from './data-context';
 import { type CallerStanding, findCallerStanding } from './remote-caller';
@@ -38,7 +38,7 @@ const LOCAL_ONLY_CONTRACT_IDS: ReadonlySet<string> = new Set([
 export async function authorizeRemoteContractCall(
   call: ContractCall,
   userContext: UserContext,
-  remoteIdentity: RemoteIdentity,
+  remoteIdentity: DeviceInfo,
   findStanding = (): Promise<CallerStanding> => findCallerStanding(userContext, remoteIdentity),
 ): Promise<ContractCallAuthorization> {
   if (call.targetDeviceId)
@@ -67,7 +67,7 @@ export async function authorizeRemoteContractCall(
 export async function authorizeRemoteAnswer(
   call: ContractCall,
   userContext: UserContext,
-  remoteIdentity: RemoteIdentity,
+  remoteIdentity: DeviceInfo,
   findStanding = (): Promise<CallerStanding> => findCallerStanding(userContext, remoteIdentity),
 ): Promise<void> {
   if ((await findStanding()) === 'self') return;
@@ -84,7 +84,7 @@ export function isLocalOnlyContractId(contractId: string): boolean {
 
 export function remoteCallContext(
   dataContext: DataContext,
-  { userId, publicKey, deviceId }: RemoteIdentity,
+  { userId, publicKey, deviceId }: DeviceInfo,
 ): ContractCallContext {
   return {
     callerUserId: userId,
@@ -102,7 +102,7 @@ function isGroupOf(userContext: UserContext, dataContextId: string | undefined):
 async function authorizeGroupToolRun(
   call: ContractCall,
   group: DataContext,
-  remoteIdentity: RemoteIdentity,
+  remoteIdentity: DeviceInfo,
 ): Promise<ContractCallAuthorization> {
   const { packageLoader } = group;
   await packageLoader?.whenServing(call.contractId);
@@ -142,10 +142,7 @@ function findProvidedTool(
   return tool && { providerPackageId, tool };
 }
 
-function admitTo(
-  dataContext: DataContext,
-  remoteIdentity: RemoteIdentity,
-): ContractCallAuthorization {
+function admitTo(dataContext: DataContext, remoteIdentity: DeviceInfo): ContractCallAuthorization {
   return {
     dataContextId: dataContext.dataContextId,
     context: remoteCallContext(dataContext, remoteIdentity),

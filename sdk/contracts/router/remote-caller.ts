@@ -1,10 +1,10 @@
 import type { UserContext } from '../../context/user-context';
+import type { DeviceInfo } from '../../data/devices/device-records';
 import { countedAmong, profilesInGroups } from '../../data/users/on-record';
 import { isSelfSignedUser, sameUserIdentity } from '../../data/users/signing';
 import { UserTrustLevels } from '../../data/users/trust-levels';
 import { Users } from '../../data/users/users';
 import { TrustLevel } from '../../system/levels';
-import type { RemoteIdentity } from '../types';
 
 /** What this user's stores say of the one at the other end of a connection. */
 export type CallerStanding = 'unverified' | 'verified' | 'self';
@@ -17,7 +17,7 @@ const TABLES_BEHIND_A_STANDING = ['Users', 'UserTrustLevels', 'Groups', 'GroupMe
  */
 export async function verifyRemoteContractIdentity(
   userContext: UserContext,
-  remoteIdentity: RemoteIdentity,
+  remoteIdentity: DeviceInfo,
 ): Promise<boolean> {
   const own = await Users(userContext.userDataContext).get(remoteIdentity.userId);
   if (own && !sameUserIdentity(own, remoteIdentity)) return false;
@@ -30,14 +30,14 @@ export async function verifyRemoteContractIdentity(
 
 export async function isSelfTrustedContractCaller(
   userContext: UserContext,
-  remoteIdentity: RemoteIdentity,
+  remoteIdentity: DeviceInfo,
 ): Promise<boolean> {
   return (await findCallerStanding(userContext, remoteIdentity)) === 'self';
 }
 
 export async function findCallerStanding(
   userContext: UserContext,
-  remoteIdentity: RemoteIdentity,
+  remoteIdentity: DeviceInfo,
 ): Promise<CallerStanding> {
   if (!(await verifyRemoteContractIdentity(userContext, remoteIdentity))) return 'unverified';
   if (remoteIdentity.userId === userContext.userId) return 'self';
@@ -48,7 +48,7 @@ export async function findCallerStanding(
 /** Keeps a connection's standing until what it rests on changes: finding it reads store by store. */
 export function followCallerStanding(
   userContext: UserContext,
-  remoteIdentity: RemoteIdentity,
+  remoteIdentity: DeviceInfo,
 ): { current(): Promise<CallerStanding>; dispose(): void } {
   let kept: Promise<CallerStanding> | undefined;
   const forget = () => {

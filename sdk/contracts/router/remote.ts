@@ -1,13 +1,9 @@
 import type { UserContext } from '../../context/user-context';
+import type { DeviceInfo } from '../../data/devices/device-records';
 import { parseContractCall } from '../call';
 import { createContractProvider } from '../provider/provider';
 import { requireContractResolver } from '../provider/resolvers';
-import type {
-  ContractCall,
-  ContractCallAuthorization,
-  IContractTransport,
-  RemoteIdentity,
-} from '../types';
+import type { ContractCall, ContractCallAuthorization, IContractTransport } from '../types';
 import { activeProviderIn, chooseDataContext, resolveEndpointIn } from './data-context';
 import {
   authorizeRemoteAnswer,
@@ -19,7 +15,7 @@ import { type ContractProviderRouter, createContractProviderRouter } from './rou
 
 export interface RemoteCaller {
   userContext: UserContext;
-  remoteIdentity: RemoteIdentity;
+  remoteIdentity: DeviceInfo;
 }
 
 /** Answers the calls of one verified device connection. Dispose it when the connection closes. */

@@ -13,6 +13,8 @@ export const deviceInfoSchema = z.object({
   deviceName: displayNameSchema.optional(),
 });
 export type DeviceInfo = z.infer<typeof deviceInfoSchema>;
+/** A device with its user and their key. */
+export type DeviceIdentity = Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>;
 
 export const handshakeFrameCryptoSchema = z.object({
   version: z.literal(1),
