@@ -146,7 +146,7 @@ export function RecoveryEmailCard() {
 /** The service's answer, until this card changes it. A read that fails counts as none bound. */
 function useBoundEmail(): [string, (email: string) => void] {
   const read = () => identityContract.tools.getRecoveryEmail();
-  const { value: fetched } = useLiveQuery({ read, watch: () => [] });
+  const { value: fetched } = useLiveQuery({ read });
   const [override, setOverride] = useState<string>();
   return [override ?? fetched?.email ?? '', setOverride];
 }

@@ -4,7 +4,7 @@ import { useLiveQuery } from '../../base/hooks/use-live-query';
 
 /** Empty until it is known. */
 export function useCurrentGroupName(): string {
-  return useLiveQuery({ read: readGroupName, watch: () => [] }).value ?? '';
+  return useLiveQuery({ read: readGroupName }).value ?? '';
 }
 
 async function readGroupName(userContext: UserContext): Promise<string> {

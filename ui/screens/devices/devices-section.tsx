@@ -1,6 +1,4 @@
-import { useEffect, useState } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
-import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
 import { type DeviceRow as Device, Devices, thisDeviceId } from '../../../sdk/data/devices/devices';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { useObservable } from '../../base/hooks/use-observable';
@@ -10,6 +8,7 @@ import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
+import { POLL_MS, usePolled } from '../network/use-polled';
 import { SourceDevicePairing } from '../pairing/source-pairing';
 import { DeviceDetail } from './device-detail';
 import { DeviceList } from './device-list';
@@ -18,8 +17,6 @@ export interface DevicesSectionProps {
   mode?: 'list' | 'detail' | 'pair';
   deviceId?: string;
 }
-
-const POLL_MS = 5000;
 
 /** The installations that are signed in to this account. */
 export function DevicesSection({ mode = 'list', deviceId }: DevicesSectionProps) {
@@ -30,12 +27,18 @@ export function DevicesSection({ mode = 'list', deviceId }: DevicesSectionProps)
     ],
   });
   const [ownId] = useObservable(thisDeviceId);
-  const connections = useConnections(devices?.length);
+  const { value: connections, isMissing } = usePolled(
+    async () => (await networkDiagnosticsContract.tools.getConnections()).connections,
+    'Error loading connections:',
+    POLL_MS,
+  );
   if (!devices) return error ? <ErrorAlert text={error.message} /> : <LoadingIndicator />;
 
   const entries = devices.map((device) => ({
     device,
-    connection: connections.find((each) => each.deviceId === device.deviceId),
+    connection: isMissing
+      ? undefined
+      : connections?.find((each) => each.deviceId === device.deviceId),
     isThisDevice: device.deviceId === ownId,
   }));
   if (mode === 'list') return <DeviceList entries={entries} />;
@@ -69,20 +72,4 @@ export function devicesForUser(devices: readonly Device[], userId: string): Devi
 
 async function readOwnDevices({ userDataContext, userId }: UserContext): Promise<Device[]> {
   return devicesForUser(await Devices(userDataContext).list(), userId);
-}
-
-/** Asks at once when a device is added, which would else read "Offline" until the next poll. */
-function useConnections(deviceCount: number | undefined): ConnectionSummary[] {
-  const [connections, setConnections] = useState<ConnectionSummary[]>([]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the count only restarts the poll
-  useEffect(() => {
-    async function poll(): Promise<void> {
-      const answer = await networkDiagnosticsContract.tools.getConnections().catch(() => undefined);
-      setConnections(answer?.connections ?? []);
-    }
-    void poll();
-    const timer = setInterval(() => void poll(), POLL_MS);
-    return () => clearInterval(timer);
-  }, [deviceCount]);
-  return connections;
 }

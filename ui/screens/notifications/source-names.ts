@@ -31,7 +31,6 @@ export function useAppNames(packageIds: readonly string[]): NamesById {
         }
         return names;
       },
-      watch: () => [],
     },
     [packageIds.toSorted().join()],
   );

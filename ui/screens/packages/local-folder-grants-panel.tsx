@@ -1,13 +1,12 @@
-import { useEffect, useReducer, useState } from 'react';
+import { useState } from 'react';
 import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
 import type {
   ActiveFolderGrant,
   FolderGrantRequest,
   LocalFoldersContract,
 } from '../../../sdk/contracts/system/local-folders-shape';
-import { onReconnect } from '../../../sdk/events/outages';
 import { localFoldersContractId } from '../../../sdk/system/ids';
-import { errorMessage } from '../../../sdk/util/errors';
+import { useHostQuery } from '../../base/hooks/use-live-query';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useTool } from '../../base/hooks/use-tool';
 import { ask } from '../../base/message-boxes';
@@ -35,8 +34,10 @@ const NOTE = 'small text-body-secondary';
 
 /** The folders of this device that one package may use; without a package, all that are granted. */
 export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
-  const { grants, error = '', reload } = useGrants();
-  const action = useTool((work: () => Promise<unknown>) => work(), { onSuccess: reload });
+  const list = useHostQuery({ read: () => tools.listGrants() });
+  const grants = list.value?.grants;
+  const error = list.error?.message ?? '';
+  const action = useTool((work: () => Promise<unknown>) => work(), { onSuccess: list.reload });
   const actionError = action.error?.message ?? '';
   const isUnavailable = UNAVAILABLE.test(error);
   const title = packageId ? 'Folders' : 'Local folders';
@@ -76,28 +77,6 @@ export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
       )}
     </section>
   );
-}
-
-function useGrants() {
-  const [reloadCount, reload] = useReducer((count: number) => count + 1, 0);
-  const [{ grants, error }, setList] = useState<{ grants?: ActiveFolderGrant[]; error?: string }>(
-    {},
-  );
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each reload lists again
-  useEffect(() => {
-    let hasEnded = false;
-    tools.listGrants().then(
-      (list) => hasEnded || setList(list),
-      (failure) => hasEnded || setList(({ grants }) => ({ grants, error: errorMessage(failure) })),
-    );
-    return () => {
-      hasEnded = true;
-    };
-  }, [reloadCount]);
-  useEffect(() => onReconnect(reload), []);
-
-  return { grants, error, reload: () => reload() };
 }
 
 function GrantsTable({ grants, isBusy, onRevoke }: GrantsTableProps) {

@@ -1,13 +1,10 @@
 // What stands in place of a package's views while a contract that it requires has no provider.
-import { useEffect, useState } from 'react';
-import type { ContractNeed } from '../../../../sdk/contracts/system/packages-shape';
 import {
   type MissingContract,
   missingContractsLabel,
 } from '../../../../sdk/package-loading/requirements';
-import { errorMessage } from '../../../../sdk/util/errors';
+import { useHostQuery } from '../../../base/hooks/use-live-query';
 import { usePromise } from '../../../base/hooks/use-promise';
-import { usePackageRuntimeStates } from '../../../clients/package-states';
 import { isGroupAdmin } from '../../../clients/package-versions';
 import { packagesContract } from '../../../clients/packages';
 import { ErrorAlert } from '../../../components/error-alert';
@@ -28,7 +25,15 @@ export function PackageWaitingScreen({ packageId, missing }: PackageWaitingProps
   const display = useAppDisplay(packageId);
   const groupLabel = useCurrentGroupName() || 'this group';
   const isAdmin = usePromise(isGroupAdmin);
-  const { needs, error, reload } = useNeeds(packageId);
+  const { tools, observables } = packagesContract;
+  const { value, error, reload } = useHostQuery(
+    {
+      read: () => tools.getPackageRequirements({ packageId }),
+      watch: (_context, reload) => [observables.runtimeStates.subscribe(reload)],
+    },
+    [packageId],
+  );
+  const needs = value?.requirements.missing;
   const names = missingContractsLabel(needs?.length ? needs : missing);
   const pronoun = missing.length > 1 ? 'them' : 'it';
 
@@ -55,7 +60,7 @@ export function PackageWaitingScreen({ packageId, missing }: PackageWaitingProps
           Only an admin of {groupLabel} can add packages here.
         </p>
       )}
-      <ErrorAlert text={error ?? ''} />
+      <ErrorAlert text={error?.message ?? ''} />
       {!error && !needs && <LoadingIndicator />}
       {!error && needs && (
         <NeedSections
@@ -95,24 +100,4 @@ export function PackageWaitingNotice({ packageId, missing }: PackageWaitingProps
       </button>
     </div>
   );
-}
-
-function useNeeds(packageId: string) {
-  const states = usePackageRuntimeStates();
-  const [reloadCount, setReloadCount] = useState(0);
-  const [report, setReport] = useState<{ needs?: ContractNeed[]; error?: string }>({});
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: any package's state can change the report
-  useEffect(() => {
-    let hasEnded = false;
-    packagesContract.tools.getPackageRequirements({ packageId }).then(
-      ({ requirements }) => hasEnded || setReport({ needs: requirements.missing }),
-      (failure) => hasEnded || setReport(({ needs }) => ({ needs, error: errorMessage(failure) })),
-    );
-    return () => {
-      hasEnded = true;
-    };
-  }, [packageId, states, reloadCount]);
-
-  return { ...report, reload: () => setReloadCount((count) => count + 1) };
 }

@@ -1,7 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { SyncRecoveryListEntry } from '../../../../sdk/contracts/system/network-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
 import { groupBy } from '../../../../sdk/util/group-by';
+import { useHostQuery } from '../../../base/hooks/use-live-query';
 import { ask } from '../../../base/message-boxes';
 import { networkControlContract, networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
@@ -15,7 +16,11 @@ import { type RecoveryAction, RecoveryTable } from './recovery-table';
 
 /** The records that arrived from other devices and could not be written here. */
 export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
-  const { entries, loadError, load } = useRecoveryEntries();
+  const { tools, observables } = networkDiagnosticsContract;
+  const { value, error, reload } = useHostQuery({
+    read: () => tools.getSyncRecoveryEntries(),
+    watch: (_context, reload) => [observables.status.subscribe(reload)],
+  });
   // Apart from the load's error: every action makes the host publish, which would wipe it unread.
   const [actionError, setActionError] = useState('');
   const busy = useIdSet();
@@ -33,7 +38,7 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
         ? tools.retrySyncRecovery(address)
         : tools.resolveSyncRecovery({ ...address, resolution: action }));
       if (!success) setActionError(message);
-      await load();
+      await reload();
     } catch (failure) {
       setActionError(errorMessage(failure));
     }
@@ -42,10 +47,10 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
 
   function refresh(): void {
     setActionError('');
-    void load();
+    void reload();
   }
 
-  if (!entries && !loadError) return <LoadingIndicator />;
+  if (!value && !error) return <LoadingIndicator />;
   return (
     <>
       <SubscreenHeading
@@ -57,13 +62,13 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
       </SubscreenHeading>
       {/* In view from any row of a long list, whose action it may answer. */}
       <div className="sticky-top z-2">
-        <ErrorAlert text={loadError || actionError} />
+        <ErrorAlert text={error?.message || actionError} />
       </div>
       <MissingChangesCard />
-      {entries?.length === 0 && (
+      {value?.entries.length === 0 && (
         <StatusAlert tone="success">No records are waiting in the recovery queue.</StatusAlert>
       )}
-      {[...groupBy(entries ?? [], ({ dataContextId }) => dataContextId)].map(
+      {[...groupBy(value?.entries ?? [], ({ dataContextId }) => dataContextId)].map(
         ([storeId, ofStore]) => (
           <RecoveryTable
             key={storeId}
@@ -76,35 +81,6 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
       )}
     </>
   );
-}
-
-/** `entries` is absent until a load has succeeded: an unread queue is not an empty one. */
-function useRecoveryEntries() {
-  const [entries, setEntries] = useState<SyncRecoveryListEntry[]>();
-  const [loadError, setLoadError] = useState('');
-  const latestRun = useRef(0);
-
-  const load = useCallback(async () => {
-    const run = ++latestRun.current;
-    try {
-      const answer = await networkDiagnosticsContract.tools.getSyncRecoveryEntries();
-      if (run !== latestRun.current) return;
-      setEntries(answer.entries);
-      setLoadError('');
-    } catch (failure) {
-      if (run === latestRun.current) setLoadError(errorMessage(failure));
-    }
-  }, []);
-
-  useEffect(() => {
-    void load();
-    // Read anew on each new link, it also tells of what changed while there was none.
-    const { status } = networkDiagnosticsContract.observables;
-    const subscription = status.subscribe(() => void load());
-    return () => subscription.dispose();
-  }, [load]);
-
-  return { entries, loadError, load };
 }
 
 function busyKeyOf({ dataContextId, syncRecoveryId }: SyncRecoveryListEntry): string {

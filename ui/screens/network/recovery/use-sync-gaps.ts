@@ -1,10 +1,14 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
-import { subscribeHostContractTransport } from '../../../../sdk/contracts/host-client/host-transport';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  getHostContractTransport,
+  subscribeHostContractTransport,
+} from '../../../../sdk/contracts/host-client/host-transport';
 import type {
   SyncCheckTools,
   SyncGapFinding,
 } from '../../../../sdk/contracts/system/sync-check-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
+import { useHostQuery } from '../../../base/hooks/use-live-query';
 import { syncCheckContract } from '../../../clients/network';
 
 export interface SyncGaps {
@@ -21,41 +25,21 @@ export interface SyncGaps {
 
 /** The changes that other devices have and this one lacks, kept current through lost links. */
 export function useSyncGaps(): SyncGaps {
-  const [gaps, setGaps] = useState<SyncGaps['gaps']>('loading');
+  const link = useSyncExternalStore(subscribeHostContractTransport, getHostContractTransport);
+  const hadLink = useRef(false);
+  hadLink.current ||= !!link;
+  const { value, error, reload } = useHostQuery(
+    {
+      read: () => syncCheckContract.tools.getSyncGaps(),
+      watch: (_context, reload) => [syncCheckContract.observables.status.subscribe(reload)],
+    },
+    [link],
+  );
   const [result, setResult] = useState<SyncGaps['result']>();
   const [busyKey, setBusyKey] = useState<string>();
-  const latestRun = useRef(0);
-
-  const load = useCallback(async () => {
-    const run = ++latestRun.current;
-    try {
-      const answer = await syncCheckContract.tools.getSyncGaps();
-      if (run === latestRun.current) setGaps(answer.gaps);
-    } catch (failure) {
-      if (run !== latestRun.current) return;
-      setGaps('unavailable');
-      setResult({ isSuccess: false, text: errorMessage(failure) });
-    }
-  }, []);
-
   useEffect(() => {
-    void load();
-    return subscribeHostContractTransport(
-      (transport) => {
-        latestRun.current++;
-        setGaps(transport ? 'loading' : 'unavailable');
-        if (!transport) return;
-        setResult(undefined);
-        void load();
-      },
-      { emitCurrent: false },
-    );
-  }, [load]);
-
-  useEffect(() => {
-    const subscription = syncCheckContract.observables.status.subscribe(() => void load());
-    return () => subscription.dispose();
-  }, [load]);
+    if (link) setResult(undefined);
+  }, [link]);
 
   const run: SyncGaps['run'] = async (key, operation) => {
     setBusyKey(key);
@@ -67,8 +51,14 @@ export function useSyncGaps(): SyncGaps {
       setResult({ isSuccess: false, text: errorMessage(failure) });
     }
     setBusyKey(undefined);
-    await load();
+    await reload();
   };
 
-  return { gaps, result, busyKey, run };
+  const isUnavailable = error || (hadLink.current && !link);
+  return {
+    gaps: isUnavailable ? 'unavailable' : (value?.gaps ?? 'loading'),
+    result: error ? { isSuccess: false, text: error.message } : result,
+    busyKey,
+    run,
+  };
 }

@@ -11,7 +11,7 @@ const httpContract = hostContract<HttpContract>(httpContractId, 1, ACTIVE_STORE)
 export function PackageNetworkPanel({ packageId }: { packageId: string }) {
   const runningId = usePackageRuntimeStates()?.[packageId]?.running?.packageVersionId;
   const { value: policy } = useLiveQuery(
-    { read: () => httpContract.tools.describePolicy({ packageId }), watch: () => [] },
+    { read: () => httpContract.tools.describePolicy({ packageId }) },
     [packageId, runningId],
   );
   if (!policy) return null;
