@@ -9,16 +9,18 @@ export interface ActionButtonProps
   /** The style classes of its colours, and of its place among others. */
   look?: string;
   isIconOnly?: boolean;
+  isLarge?: boolean;
   /** Disables the button, and shows a spinner for its icon, while its action runs. */
   isBusy?: boolean;
 }
 
-/** The small button of a row or a card. */
+/** A button, small as in a row or a card unless it `isLarge`. */
 export function ActionButton({
   label,
   icon,
   look = 'btn-outline-secondary',
   isIconOnly,
+  isLarge,
   isBusy,
   disabled,
   ...button
@@ -38,7 +40,7 @@ export function ActionButton({
     <button
       ref={element}
       type="button"
-      className={`btn btn-sm ${look} d-inline-flex align-items-center justify-content-center gap-2 pe-auto`}
+      className={`btn ${isLarge ? '' : 'btn-sm'} ${look} d-inline-flex align-items-center justify-content-center gap-2 pe-auto`}
       title={isIconOnly ? label : undefined}
       aria-label={isIconOnly ? label : undefined}
       disabled={disabled || isBusy}

@@ -1,9 +1,11 @@
 import { Fragment, type ReactNode } from 'react';
+import { classNames } from '../base/class-names';
 
 export interface Column<Row> {
   title: string;
   /** Stands after the title, such as an information icon. */
   note?: ReactNode;
+  className?: string;
   cell(row: Row): ReactNode;
 }
 
@@ -29,8 +31,12 @@ export function ColumnTable<Row>({
       <table className="table table-sm small mb-0" aria-label={label}>
         <thead>
           <tr>
-            {columns.map(({ title, note }) => (
-              <th key={title} scope="col" className={note ? 'orvel-has-note' : undefined}>
+            {columns.map(({ title, note, className }) => (
+              <th
+                key={title}
+                scope="col"
+                className={classNames(className, !!note && 'orvel-has-note')}
+              >
                 {title}
                 {note}
               </th>
@@ -43,8 +49,8 @@ export function ColumnTable<Row>({
             return (
               <Fragment key={keyOf(row)}>
                 <tr>
-                  {columns.map(({ title, cell }) => (
-                    <td key={title} data-title={title}>
+                  {columns.map(({ title, className, cell }) => (
+                    <td key={title} className={className} data-title={title}>
                       <div>{cell(row)}</div>
                     </td>
                   ))}

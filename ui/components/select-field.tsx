@@ -6,15 +6,19 @@ export interface Choice<Value> {
 }
 
 export interface SelectFieldProps<Value> {
+  /** When absent, one is made up. */
+  id?: string;
   label: string;
   choices: readonly Choice<Value>[];
   value: Value;
   onChoose(value: NoInfer<Value>): void;
+  isSmall?: boolean;
 }
 
 export function SelectField<Value extends string | number>(props: SelectFieldProps<Value>) {
-  const { label, choices, value, onChoose } = props;
-  const id = useId();
+  const { label, choices, value, onChoose, isSmall } = props;
+  const ownId = useId();
+  const id = props.id ?? ownId;
   return (
     <div className="flex-grow-1">
       <label className="form-label small fw-semibold mb-1" htmlFor={id}>
@@ -22,7 +26,7 @@ export function SelectField<Value extends string | number>(props: SelectFieldPro
       </label>
       <select
         id={id}
-        className="form-select"
+        className={isSmall ? 'form-select form-select-sm' : 'form-select'}
         value={value}
         onChange={({ target }) => onChoose(choices[target.selectedIndex]!.value)}
       >

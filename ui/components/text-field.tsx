@@ -1,12 +1,15 @@
-import { type ComponentProps, useId } from 'react';
+import { type ReactNode, useId } from 'react';
+import { Input, type InputProps } from './input';
 
-export interface TextFieldProps extends ComponentProps<'input'> {
-  label: string;
+export interface TextFieldProps extends Omit<InputProps, 'value'> {
+  label: ReactNode;
   note?: string;
-  onText(text: string): void;
+  value?: InputProps['value'];
+  /** Needed unless `value` is an observable. */
+  onText?(text: string): void;
 }
 
-export function TextField({ label, note, onText, ...inputProps }: TextFieldProps) {
+export function TextField({ label, note, value, onText, ...inputProps }: TextFieldProps) {
   const id = useId();
   const noteId = note && `${id}-note`;
   return (
@@ -14,14 +17,15 @@ export function TextField({ label, note, onText, ...inputProps }: TextFieldProps
       <label className="form-label small fw-semibold mb-1" htmlFor={id}>
         {label}
       </label>
-      <input
+      <Input
         id={id}
         type="text"
         className="form-control"
         autoComplete="off"
         spellCheck={false}
         aria-describedby={noteId}
-        onChange={(event) => onText(event.target.value)}
+        value={value}
+        {...(onText && { onChange: ({ target }) => onText(target.value) })}
         {...inputProps}
       />
       {note && (

@@ -30,12 +30,12 @@ export function AccountCard({ title, help, className = '', children }: AccountCa
   );
 }
 
-export interface CardButtonProps {
-  action: CardAction;
-  step: string;
-  work: CardWork;
+export interface CardStep {
   label: string;
+  work: CardWork;
   busyLabel?: string;
+  /** Buttons that share it look busy together. When absent, a button is alone. */
+  step?: string;
   icon?: string;
   look?: string;
   isDisabled?: boolean;
@@ -45,8 +45,8 @@ export interface CardButtonProps {
 }
 
 /** A button that runs one action of its card, and is disabled while any runs. */
-export function CardButton(props: CardButtonProps) {
-  const { action, step, work, label, busyLabel, icon, look, isDisabled, isLast, question } = props;
+export function CardButton({ action, ...props }: CardStep & { action: CardAction }) {
+  const { label, work, busyLabel, step = label, icon, look, isDisabled, isLast, question } = props;
   const isBusy = action.step === step && busyLabel !== undefined;
 
   async function press(): Promise<void> {
@@ -62,6 +62,16 @@ export function CardButton(props: CardButtonProps) {
       disabled={action.step !== undefined || isDisabled}
       onClick={() => void press()}
     />
+  );
+}
+
+export function CardButtons({ action, steps }: { action: CardAction; steps: CardStep[] }) {
+  return (
+    <Buttons>
+      {steps.map((step) => (
+        <CardButton key={step.label} action={action} {...step} />
+      ))}
+    </Buttons>
   );
 }
 

@@ -1,6 +1,6 @@
 import { Muted } from '../../components/muted';
 import { StatusAlert } from '../../components/status-alert';
-import { AccountCard, Buttons, CardButton } from './card-parts';
+import { AccountCard, CardButtons } from './card-parts';
 import { type CardWork, useCardAction } from './use-card-action';
 import { createPasskey, signWithPasskey } from './web-authentication';
 
@@ -28,16 +28,13 @@ export function PasskeyCard() {
       {obstacle ? (
         <p className="small mb-0">{obstacle}</p>
       ) : (
-        <Buttons>
-          <CardButton
-            action={action}
-            step="passkey"
-            work={add}
-            label="Add a passkey"
-            busyLabel="Waiting..."
-          />
-          <CardButton action={action} step="passkey" work={openSession} label="Use passkey" />
-        </Buttons>
+        <CardButtons
+          action={action}
+          steps={[
+            { step: 'passkey', label: 'Add a passkey', busyLabel: 'Waiting...', work: add },
+            { step: 'passkey', label: 'Use passkey', work: openSession },
+          ]}
+        />
       )}
       {action.success && (
         <p className="small mb-0" role="status">

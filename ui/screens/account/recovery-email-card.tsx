@@ -3,7 +3,7 @@ import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { identityContract } from '../../clients/identity';
 import { Muted } from '../../components/muted';
-import { AccountCard, Buttons, CardButton, Outcome, RotationNote } from './card-parts';
+import { AccountCard, CardButtons, Outcome, RotationNote } from './card-parts';
 import { ManualPlacement } from './manual-placement';
 import { type CardWork, useCardAction } from './use-card-action';
 
@@ -91,52 +91,32 @@ export function RecoveryEmailCard() {
         disabled={!!action.step}
         onChange={(event) => setTypedCode(event.target.value)}
       />
-      {boundEmail ? (
-        <Buttons>
-          <CardButton
-            action={action}
-            step="session"
-            work={sendCode}
-            label="Send rotation code"
-            busyLabel="Sending..."
-          />
-          <CardButton
-            action={action}
-            step="confirm"
-            work={openSession}
-            label="Open session"
-            busyLabel="Checking..."
-            isDisabled={!code}
-          />
-          <CardButton
-            action={action}
-            step="rotate"
-            work={rotate}
-            label="Rotate signing key"
-            busyLabel="Rotating..."
-          />
-          <CardButton action={action} step="unbind" work={unbind} label="Remove" look="btn-link" />
-        </Buttons>
-      ) : (
-        <Buttons>
-          <CardButton
-            action={action}
-            step="bind"
-            work={bind}
-            label="Send bind code"
-            busyLabel="Sending..."
-            isDisabled={!email}
-          />
-          <CardButton
-            action={action}
-            step="verify"
-            work={verify}
-            label="Verify"
-            busyLabel="Checking..."
-            isDisabled={!code}
-          />
-        </Buttons>
-      )}
+      <CardButtons
+        action={action}
+        steps={
+          boundEmail
+            ? [
+                { label: 'Send rotation code', busyLabel: 'Sending...', work: sendCode },
+                {
+                  label: 'Open session',
+                  busyLabel: 'Checking...',
+                  work: openSession,
+                  isDisabled: !code,
+                },
+                { label: 'Rotate signing key', busyLabel: 'Rotating...', work: rotate },
+                { label: 'Remove', look: 'btn-link', work: unbind },
+              ]
+            : [
+                {
+                  label: 'Send bind code',
+                  busyLabel: 'Sending...',
+                  work: bind,
+                  isDisabled: !email,
+                },
+                { label: 'Verify', busyLabel: 'Checking...', work: verify, isDisabled: !code },
+              ]
+        }
+      />
       {manualDocument && <ManualPlacement document={manualDocument} action={action} />}
       <Outcome action={action} />
     </AccountCard>

@@ -1,8 +1,11 @@
+import {
+  persistOrvelServicesRegistration,
+  registrationStatusPvar,
+} from '../../../sdk/data/settings/app-settings';
 import { useObservable } from '../../base/hooks/use-observable';
 import { Icon } from '../../components/icon';
 import { Muted } from '../../components/muted';
-import { AccountCard, Buttons, CardButton } from './card-parts';
-import { persistOrvelServicesRegistration, registrationStatusPvar } from './services-registration';
+import { AccountCard, CardButtons, type CardStep } from './card-parts';
 import type { CardAction, CardWork } from './use-card-action';
 
 const HELP = `### What does registering do?
@@ -29,10 +32,23 @@ const register: CardWork = async (tools) => {
   return 'Account registered successfully.';
 };
 
+const REGISTER: CardStep = {
+  label: 'Register Account',
+  busyLabel: 'Registering...',
+  icon: 'bi-cloud-upload',
+  look: 'btn-primary',
+  work: register,
+};
+const REFRESH: CardStep = {
+  label: 'Refresh Token',
+  busyLabel: 'Refreshing...',
+  icon: 'bi-arrow-clockwise',
+  work: register,
+};
+
 /** The screen owns the action, since it shows the outcome at its top. */
 export function RegistrationCard({ action }: { action: CardAction }) {
   const [registeredAt] = useObservable(registrationStatusPvar);
-  const button = { action, step: 'register', work: register };
   return (
     <AccountCard title="Orvel Services Registration" help={HELP}>
       {registeredAt ? (
@@ -50,24 +66,7 @@ export function RegistrationCard({ action }: { action: CardAction }) {
           Register your account to use Orvel Services, such as delivery to devices that are offline.
         </Muted>
       )}
-      <Buttons>
-        {registeredAt ? (
-          <CardButton
-            {...button}
-            label="Refresh Token"
-            busyLabel="Refreshing..."
-            icon="bi-arrow-clockwise"
-          />
-        ) : (
-          <CardButton
-            {...button}
-            label="Register Account"
-            busyLabel="Registering..."
-            icon="bi-cloud-upload"
-            look="btn-primary"
-          />
-        )}
-      </Buttons>
+      <CardButtons action={action} steps={[registeredAt ? REFRESH : REGISTER]} />
     </AccountCard>
   );
 }

@@ -4,7 +4,7 @@ import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away
 import { useObservable } from '../../base/hooks/use-observable';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { StatusAlert } from '../../components/status-alert';
-import { AccountCard, Buttons, CardButton, Code, Outcome, RotationNote } from './card-parts';
+import { AccountCard, CardButton, CardButtons, Code, Outcome, RotationNote } from './card-parts';
 import { KeyInfoView } from './key-info-view';
 import { ManualPlacement } from './manual-placement';
 import { type CardAction, type CardWork, useCardAction } from './use-card-action';
@@ -46,15 +46,10 @@ export function SigningKeyCard() {
       {info?.canRotate && !rotatedAway && (
         <>
           <RotationNote />
-          <Buttons>
-            <CardButton
-              action={action}
-              step="prepare"
-              work={prepare}
-              label="Rotate signing key"
-              busyLabel="Rotating..."
-            />
-          </Buttons>
+          <CardButtons
+            action={action}
+            steps={[{ label: 'Rotate signing key', busyLabel: 'Rotating...', work: prepare }]}
+          />
         </>
       )}
       {manualDocument && <ManualPlacement document={manualDocument} action={action} />}
@@ -72,7 +67,6 @@ function RotatedAway({ newPublicKey, action }: { newPublicKey: string; action: C
       </p>
       <CardButton
         action={action}
-        step="sign-out"
         work={(tools) => tools.signOut()}
         label="Sign out and pair again"
         look="btn-warning"

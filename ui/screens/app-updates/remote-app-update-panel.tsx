@@ -9,6 +9,7 @@ import {
   hasAppUpdate,
   isAppRestarting,
 } from '../../clients/app-updates';
+import { ActionButton } from '../../components/action-button';
 import { Icon } from '../../components/icon';
 import { FailureText, restartButtonClassName, restartLabel } from './update-and-restart-button';
 import { useRemoteUpdateStatus } from './use-remote-update-status';
@@ -47,13 +48,7 @@ function DevicePanel({ deviceId, deviceName }: RemoteAppUpdatePanelProps) {
       )}
       {view.state === 'error' && <div className="text-danger text-break">{view.message}</div>}
       {'message' in view && (
-        <button
-          type="button"
-          className="btn btn-sm orvel-apps-ghost align-self-start mt-2"
-          onClick={retry}
-        >
-          Retry
-        </button>
+        <ActionButton label="Retry" look="orvel-apps-ghost align-self-start mt-2" onClick={retry} />
       )}
       {view.state === 'ready' && (
         <DeviceStatus

@@ -1,4 +1,5 @@
-import { useId } from 'react';
+import { type Choice, SelectField } from '../../components/select-field';
+import { TextField } from '../../components/text-field';
 import { ALL } from './log-query';
 
 export interface LogFiltersProps {
@@ -10,80 +11,51 @@ export interface LogFiltersProps {
   setSearchText(text: string): void;
 }
 
-const LABELS_BY_LEVEL = {
-  [ALL]: 'All Levels',
-  error: 'Error',
-  warn: 'Warning',
-  info: 'Info',
-  log: 'Log',
-  debug: 'Debug',
-};
-const LABELS_BY_PROCESS = { [ALL]: 'All Processes', host: 'Host', ui: 'UI' };
-const LABEL_CLASSES = 'form-label small text-body-secondary mb-1';
+const LEVELS: Choice<string>[] = [
+  { value: ALL, label: 'All Levels' },
+  { value: 'error', label: 'Error' },
+  { value: 'warn', label: 'Warning' },
+  { value: 'info', label: 'Info' },
+  { value: 'log', label: 'Log' },
+  { value: 'debug', label: 'Debug' },
+];
+const PROCESSES: Choice<string>[] = [
+  { value: ALL, label: 'All Processes' },
+  { value: 'host', label: 'Host' },
+  { value: 'ui', label: 'UI' },
+];
 
 export function LogFilters(props: LogFiltersProps) {
-  const searchId = useId();
   return (
-    <search className="px-3 pt-2 pb-3 border-bottom">
-      <div className="row g-2">
-        <Choice
+    <search className="row g-2 px-3 pt-1 border-bottom">
+      <div className="col-6 col-md-3 col-xl-2">
+        <SelectField
           label="Level"
-          labelsByValue={LABELS_BY_LEVEL}
+          choices={LEVELS}
           value={props.levelFilter}
           onChoose={props.setLevelFilter}
+          isSmall
         />
-        <Choice
+      </div>
+      <div className="col-6 col-md-3 col-xl-2">
+        <SelectField
           label="Process"
-          labelsByValue={LABELS_BY_PROCESS}
+          choices={PROCESSES}
           value={props.processFilter}
           onChoose={props.setProcessFilter}
+          isSmall
         />
-        <div className="col-12 col-md">
-          <label className={LABEL_CLASSES} htmlFor={searchId}>
-            Search
-          </label>
-          <input
-            id={searchId}
-            type="search"
-            className="form-control form-control-sm"
-            placeholder="Search log messages..."
-            autoComplete="off"
-            spellCheck={false}
-            value={props.searchText}
-            onChange={(event) => props.setSearchText(event.target.value)}
-          />
-        </div>
+      </div>
+      <div className="col-12 col-md">
+        <TextField
+          label="Search"
+          type="search"
+          className="form-control form-control-sm"
+          placeholder="Search log messages..."
+          value={props.searchText}
+          onText={props.setSearchText}
+        />
       </div>
     </search>
-  );
-}
-
-interface ChoiceProps {
-  label: string;
-  labelsByValue: Record<string, string>;
-  value: string;
-  onChoose(value: string): void;
-}
-
-function Choice({ label, labelsByValue, value, onChoose }: ChoiceProps) {
-  const id = useId();
-  return (
-    <div className="col-6 col-md-3 col-xl-2">
-      <label className={LABEL_CLASSES} htmlFor={id}>
-        {label}
-      </label>
-      <select
-        id={id}
-        className="form-select form-select-sm"
-        value={value}
-        onChange={(event) => onChoose(event.target.value)}
-      >
-        {Object.entries(labelsByValue).map(([choice, text]) => (
-          <option key={choice} value={choice}>
-            {text}
-          </option>
-        ))}
-      </select>
-    </div>
   );
 }

@@ -1,11 +1,13 @@
-import { useEffect, useId, useRef, useState } from 'react';
+import { useState } from 'react';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useAction } from '../../base/hooks/use-action';
 import { tell } from '../../base/message-boxes';
+import { ActionButton } from '../../components/action-button';
 import { BusyForm } from '../../components/busy-form';
 import { BusyLabel } from '../../components/busy-label';
 import { ModalLayer } from '../../components/modal-layer';
 import { StatusAlert } from '../../components/status-alert';
+import { TextField } from '../../components/text-field';
 import { API_MISSING, getDataExplorerApi } from './explorer-api';
 
 export interface DeleteTableDialogProps {
@@ -16,11 +18,8 @@ export interface DeleteTableDialogProps {
 
 /** Deletes a table on every device, once the user has typed its name. */
 export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTableDialogProps) {
-  const id = useId();
-  const field = useRef<HTMLInputElement>(null);
   const [typedName, setTypedName] = useState('');
   const { isBusy, run } = useAction();
-  useEffect(() => field.current?.focus(), []);
 
   async function deleteTable(): Promise<void> {
     const api = getDataExplorerApi();
@@ -44,28 +43,25 @@ export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTable
             This will permanently delete all data for <b>{tableName}</b> on this device and all
             synced devices once synced.
           </StatusAlert>
-          <label className="form-label" htmlFor={id}>
-            Type <b>{tableName}</b> to confirm:
-          </label>
-          <input
-            ref={field}
-            id={id}
-            className="form-control"
+          <TextField
+            label={
+              <>
+                Type <b>{tableName}</b> to confirm:
+              </>
+            }
             placeholder={tableName}
-            autoComplete="off"
-            spellCheck={false}
+            autoFocus
             value={typedName}
-            onChange={({ target }) => setTypedName(target.value)}
+            onText={setTypedName}
           />
           <div className="d-flex justify-content-end gap-2 mt-3">
-            <button
-              type="button"
-              className="btn orvel-apps-ghost"
+            <ActionButton
+              label="Cancel"
+              look="orvel-apps-ghost"
+              isLarge
               disabled={isBusy}
               onClick={onClose}
-            >
-              Cancel
-            </button>
+            />
             <button
               type="submit"
               className="btn btn-danger"

@@ -1,9 +1,10 @@
-import type { ReactNode } from 'react';
 import type { ExplorerDeletedTable, ExplorerTable } from '../../../shared/data-explorer';
 import { ageText } from '../../base/age-text';
 import { Badge, QuietBadge } from '../../components/badge';
+import type { Column } from '../../components/column-table';
 import { Icon } from '../../components/icon';
 import { SCROLLABLE } from '../../components/scrollable';
+import { TableCard } from '../../components/table-card';
 import { sizeClassName, sizeText } from './table-size';
 
 export interface TablesProps {
@@ -11,18 +12,15 @@ export interface TablesProps {
   onDelete(tableName: string): void;
 }
 
-interface Column<Row> {
-  title: string;
-  className?: string;
-  isTitleHidden?: boolean;
-  cell(row: Row): ReactNode;
-}
+type AnyTable = { tableName: string; tableId?: string };
+
+const keyOf = ({ tableId, tableName }: AnyTable) => tableId ?? tableName;
 
 const NAME: Column<ExplorerTable> = {
   title: 'Table Name',
   cell: ({ tableName }) => <b className="text-break">{tableName}</b>,
 };
-const TABLE_ID: Column<{ tableName: string; tableId?: string }> = {
+const TABLE_ID: Column<AnyTable> = {
   title: 'Table ID',
   cell: ({ tableId = 'system' }) => <code className="text-body-secondary">{tableId}</code>,
 };
@@ -60,10 +58,12 @@ export function RegisteredTables({ tables, onDelete }: TablesProps) {
   return (
     <TableCard
       title="Registered Tables"
-      badge={<Badge tone="success">Active</Badge>}
+      actions={<Badge tone="success">Active</Badge>}
       explanation="These tables are registered with the TableContainer and actively used by the application."
       emptyText="No registered tables found"
+      note={<Count of={tables} />}
       rows={tables}
+      keyOf={keyOf}
       columns={[NAME, TABLE_ID, ROW_COUNT, BYTES, deleteColumn(onDelete)]}
     />
   );
@@ -73,9 +73,11 @@ export function UnregisteredTables({ tables, onDelete }: TablesProps) {
   return (
     <TableCard
       title="Unregistered Tables"
-      badge={<Badge>Raw SQLite</Badge>}
+      actions={<Badge>Raw SQLite</Badge>}
       explanation="These tables exist in the SQLite database but are not registered with the TableContainer. They may be system tables, change tracking tables, or legacy tables."
+      note={<Count of={tables} />}
       rows={tables}
+      keyOf={keyOf}
       columns={[NAME, TYPE, ROW_COUNT, BYTES, DEFINITION, deleteColumn(onDelete)]}
     />
   );
@@ -85,73 +87,24 @@ export function DeletedTables({ tables }: { tables: ExplorerDeletedTable[] }) {
   return (
     <TableCard
       title="Deleted Tables"
-      badge={<Badge tone="danger">Deleted</Badge>}
+      actions={<Badge tone="danger">Deleted</Badge>}
       explanation="These tables have been deleted. Their definitions are retained so other devices know to stop syncing data for them."
+      note={<Count of={tables} />}
       rows={tables}
+      keyOf={keyOf}
       columns={[DELETED_NAME, TABLE_ID, DELETED_AT]}
     />
   );
 }
 
-interface TableCardProps<Row> {
-  title: string;
-  badge: ReactNode;
-  explanation: string;
-  emptyText?: string;
-  rows: Row[];
-  columns: Column<NoInfer<Row>>[];
-}
-
-function TableCard<Row extends { tableName: string; tableId?: string }>(
-  props: TableCardProps<Row>,
-) {
-  const { title, badge, explanation, emptyText, rows, columns } = props;
-  return (
-    <section className="card mb-3" aria-label={title}>
-      <div className="card-header">
-        <div className="d-flex align-items-center justify-content-between">
-          <h3 className="h6 mb-0">
-            {title} ({rows.length})
-          </h3>
-          {badge}
-        </div>
-        <small className="text-body-secondary">{explanation}</small>
-      </div>
-      {rows.length === 0 ? (
-        <div className="card-body text-body-secondary">{emptyText}</div>
-      ) : (
-        <table className="orvel-card-table table table-sm table-hover align-baseline">
-          <thead>
-            <tr>
-              {columns.map(({ title, className, isTitleHidden }) => (
-                <th key={title} className={className}>
-                  <span className={isTitleHidden ? 'visually-hidden' : undefined}>{title}</span>
-                </th>
-              ))}
-            </tr>
-          </thead>
-          <tbody>
-            {rows.map((row) => (
-              <tr key={row.tableId ?? row.tableName}>
-                {columns.map(({ title, className, cell }) => (
-                  <td key={title} className={className}>
-                    {cell(row)}
-                  </td>
-                ))}
-              </tr>
-            ))}
-          </tbody>
-        </table>
-      )}
-    </section>
-  );
+function Count({ of: tables }: { of: readonly AnyTable[] }) {
+  return <span className="h6 ms-1 mb-0">({tables.length})</span>;
 }
 
 function deleteColumn(onDelete: TablesProps['onDelete']): Column<ExplorerTable> {
   return {
-    title: 'Delete',
-    className: 'orvel-narrow-column position-relative',
-    isTitleHidden: true,
+    title: '',
+    className: 'orvel-narrow-column',
     cell: ({ tableName }) => (
       <button
         type="button"

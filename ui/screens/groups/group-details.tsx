@@ -1,4 +1,3 @@
-import { useId } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { removeGroup } from '../../../sdk/data/groups/lifecycle';
@@ -9,11 +8,13 @@ import { useAction } from '../../base/hooks/use-action';
 import { useDraft } from '../../base/hooks/use-draft';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { ask } from '../../base/message-boxes';
+import { ActionButton } from '../../components/action-button';
 import { ErrorAlert } from '../../components/error-alert';
-import { Input, type InputProps } from '../../components/input';
+import { Input } from '../../components/input';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { SaveButton } from '../../components/save-button';
 import { Tabs } from '../../components/tabs';
+import { TextField } from '../../components/text-field';
 import { MarkdownEditorInline } from '../../editor/markdown-editor';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_GROUPS_PATH } from '../../navigation/routes/identity-routes';
@@ -21,8 +22,6 @@ import { ContextFiles } from '../files/context-files';
 import { editGroup } from './group-editor';
 import { GroupMembersUI } from './group-members';
 import { GroupTile, RemovedNotice } from './group-parts';
-
-const LABEL_CLASS = 'form-label small fw-semibold mb-1';
 
 /** One group: its members, its name and description, and its files. */
 export function GroupDetails({ groupId }: { groupId: string }) {
@@ -90,34 +89,22 @@ function OpenGroup({ userContext, group }: { userContext: UserContext; group: Gr
 function GroupFields({ doc }: { doc: EditableDoc<Group> }) {
   return (
     <>
-      <Field label="Name:" value={doc.qs.name} placeholder="Group name" title="Group name" />
-      <Field
+      <TextField label="Name:" value={doc.qs.name} placeholder="Group name" title="Group name" />
+      <TextField
         label="Icon Class Name:"
         value={doc.qs.iconClassName}
         placeholder="bi-people-fill"
         title="Icon class name (e.g., bi-people-fill, bi-house-fill, bi-star-fill)"
       />
-      <Field
+      <TextField
         label="Group ID:"
         value={doc.groupId}
         className="form-control-plaintext font-monospace py-0"
         readOnly
       />
-      <div className={LABEL_CLASS}>Description:</div>
+      <div className="small fw-semibold mb-1">Description:</div>
       <MarkdownEditorInline value={doc.qs.description} groupId={doc.groupId} label="Description" />
     </>
-  );
-}
-
-function Field({ label, ...inputProps }: InputProps & { label: string }) {
-  const id = useId();
-  return (
-    <div className="mb-3">
-      <label className={LABEL_CLASS} htmlFor={id}>
-        {label}
-      </label>
-      <Input id={id} className="form-control" autoComplete="off" {...inputProps} />
-    </div>
   );
 }
 
@@ -136,14 +123,13 @@ function RemoveGroup({ name, remove }: { name: string; remove(): Promise<unknown
   return (
     <>
       <ErrorAlert text={error} />
-      <button
-        type="button"
-        className="btn btn-outline-danger"
+      <ActionButton
+        label={isBusy ? 'Removing…' : 'Remove group'}
+        look="btn-outline-danger"
+        isLarge
         disabled={isBusy}
         onClick={askAndRemove}
-      >
-        {isBusy ? 'Removing…' : 'Remove group'}
-      </button>
+      />
       <div className="form-text">
         Hides it on all your devices. Other members keep it, and its data stays on your devices.
       </div>

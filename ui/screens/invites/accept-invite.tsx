@@ -3,9 +3,9 @@ import type { InvitePreview, InviteResult } from '../../../sdk/contracts/system/
 import { TrustLevel } from '../../../sdk/system/levels';
 import { useTool } from '../../base/hooks/use-tool';
 import { invitesContract } from '../../clients/invites';
+import { ActionButton } from '../../components/action-button';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
-import { Icon } from '../../components/icon';
 import { canScanQr, QrScanner } from '../../components/qr/qr-scanner';
 import { type Choice, SelectField } from '../../components/select-field';
 import { consumePendingInvite, inviteCaptured } from '../../navigation/invite-capture';
@@ -110,9 +110,7 @@ function TokenForm({ text, isBusy, error, onText, onToken }: TokenFormProps) {
     return (
       <div className="d-flex flex-column align-items-center gap-3">
         <QrScanner onScan={submit} onError={endScan} />
-        <button type="button" className="btn btn-outline-secondary" onClick={() => endScan('')}>
-          Cancel
-        </button>
+        <ActionButton label="Cancel" isLarge onClick={() => endScan('')} />
       </div>
     );
   }
@@ -135,19 +133,21 @@ function TokenForm({ text, isBusy, error, onText, onToken }: TokenFormProps) {
       />
       <ErrorAlert text={scanError || error} />
       <div className="d-flex gap-2">
-        <button type="submit" className="btn btn-primary" disabled={isBusy || !text.trim()}>
-          {isBusy ? 'Checking…' : 'Continue'}
-        </button>
+        <ActionButton
+          label={isBusy ? 'Checking…' : 'Continue'}
+          look="btn-primary"
+          isLarge
+          type="submit"
+          disabled={isBusy || !text.trim()}
+        />
         {canScanQr() && (
-          <button
-            type="button"
-            className="btn btn-outline-secondary"
+          <ActionButton
+            label="Scan QR"
+            icon="bi-qr-code-scan"
+            isLarge
             disabled={isBusy}
             onClick={() => setIsScanning(true)}
-          >
-            <Icon name="bi-qr-code-scan" className="me-2" />
-            Scan QR
-          </button>
+          />
         )}
       </div>
     </BusyForm>
@@ -188,16 +188,14 @@ function Decision(props: DecisionProps) {
       )}
       <ErrorAlert text={error ? error.message || 'Could not accept the invite.' : ''} />
       <div className="d-flex gap-2">
-        <button
+        <ActionButton
+          label={isBusy ? 'Working…' : label}
+          look="btn-primary"
+          isLarge
           type="submit"
-          className="btn btn-primary"
           disabled={isBusy || preview.expired || preview.group?.alreadyMember}
-        >
-          {isBusy ? 'Working…' : label}
-        </button>
-        <button type="button" className="btn btn-outline-secondary" onClick={onBack}>
-          Back
-        </button>
+        />
+        <ActionButton label="Back" isLarge onClick={onBack} />
       </div>
     </BusyForm>
   );

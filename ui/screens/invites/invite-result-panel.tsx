@@ -1,6 +1,7 @@
 import type { InvitePreview, InviteResult } from '../../../sdk/contracts/system/invites-shape';
 import { type Invite, Invites } from '../../../sdk/data/invites';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
+import { ActionButton } from '../../components/action-button';
 import { StatusAlert } from '../../components/status-alert';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_GROUPS_PATH } from '../../navigation/routes/identity-routes';
@@ -29,17 +30,14 @@ export function InviteResultPanel({ preview, result, onDone }: InviteResultPanel
       </StatusAlert>
       <div className="d-flex gap-2">
         {standing.status === 'accepted' && groupId && (
-          <button
-            type="button"
-            className="btn btn-primary"
+          <ActionButton
+            label="Open group"
+            look="btn-primary"
+            isLarge
             onClick={() => mainContentPath(`${IDENTITY_GROUPS_PATH}/${groupId}`)}
-          >
-            Open group
-          </button>
+          />
         )}
-        <button type="button" className="btn btn-outline-secondary" onClick={() => onDone()}>
-          Done
-        </button>
+        <ActionButton label="Done" isLarge onClick={() => onDone()} />
       </div>
     </>
   );

@@ -1,4 +1,5 @@
 import type { IssuedInvite } from '../../../sdk/contracts/system/invites-shape';
+import { ActionButton } from '../../components/action-button';
 import { CopyButton } from '../../components/copy-button';
 import { QrCode } from '../../components/qr/qr-code';
 import { expiryToText } from './expiry';
@@ -44,15 +45,9 @@ export function InviteShare({
       {(canShare || onDone) && (
         <div className="d-flex justify-content-end gap-2">
           {canShare && (
-            <button type="button" className="btn btn-primary" onClick={() => void share()}>
-              Share…
-            </button>
+            <ActionButton label="Share…" look="btn-primary" isLarge onClick={() => void share()} />
           )}
-          {onDone && (
-            <button type="button" className="btn btn-outline-secondary" onClick={() => onDone()}>
-              Done
-            </button>
-          )}
+          {onDone && <ActionButton label="Done" isLarge onClick={() => onDone()} />}
         </div>
       )}
     </div>

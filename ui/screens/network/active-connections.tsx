@@ -3,9 +3,9 @@ import { ActionButton } from '../../components/action-button';
 import { Badge } from '../../components/badge';
 import type { Column } from '../../components/column-table';
 import { Muted } from '../../components/muted';
+import { TableCard } from '../../components/table-card';
 import { formatRate, formatTraffic } from './formats';
 import { ErrorRateBadge, LatencyBadge, NamedId, Trust } from './parts';
-import { TableCard } from './table-card';
 
 export interface ActiveConnectionsProps {
   connections: readonly ConnectionSummary[];

@@ -1,9 +1,9 @@
 import type { DisconnectedDevice } from '../../../sdk/contracts/system/network-shape';
 import { ActionButton } from '../../components/action-button';
 import type { Column } from '../../components/column-table';
+import { TableCard } from '../../components/table-card';
 import { formatTime } from './formats';
 import { Id, NamedId, Trust } from './parts';
-import { TableCard } from './table-card';
 
 export interface DisconnectedDevicesProps {
   devices: readonly DisconnectedDevice[];

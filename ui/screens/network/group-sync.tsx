@@ -5,9 +5,9 @@ import { ActionButton } from '../../components/action-button';
 import { Badge } from '../../components/badge';
 import type { Column } from '../../components/column-table';
 import { Muted } from '../../components/muted';
+import { TableCard } from '../../components/table-card';
 import { formatTime } from './formats';
 import { ErrorRateBadge, Id, IdList, LatencyBadge, NamedId } from './parts';
-import { TableCard } from './table-card';
 
 export interface GroupSyncProps {
   groups: readonly GroupSyncStatus[];

@@ -6,6 +6,7 @@ import {
   networkViewerSection,
 } from '../../clients/network';
 import { ActionButton } from '../../components/action-button';
+import { Card } from '../../components/card';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { LocalNetworkRow } from '../../components/local-network/local-network-cards';
 import { SectionHeading } from '../../components/section-heading';
@@ -17,7 +18,7 @@ import { DisconnectedDevices } from './disconnected-devices';
 import { OverviewGraphs } from './graphs/overview-graphs';
 import { GroupSync } from './group-sync';
 import { connectToDevice, disconnectDevice, forgetDevice, refreshNetwork } from './network-actions';
-import { Card, Fact, Facts, Id } from './parts';
+import { Fact, Facts, Id } from './parts';
 import { SyncRecoveryScreen } from './recovery/sync-recovery-screen';
 import { ConnectionTroubleshooter } from './troubleshooter/connection-troubleshooter';
 import { useIdSet } from './use-id-set';

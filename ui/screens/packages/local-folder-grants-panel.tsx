@@ -11,7 +11,10 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { useTool } from '../../base/hooks/use-tool';
 import { ask } from '../../base/message-boxes';
 import { NO_STORE } from '../../clients/target-store';
+import { ActionButton } from '../../components/action-button';
+import { type Column, ColumnTable } from '../../components/column-table';
 import { ErrorAlert } from '../../components/error-alert';
+import { type Choice, SelectField } from '../../components/select-field';
 import { groups } from '../../navigation/globals';
 
 interface GrantsTableProps {
@@ -30,6 +33,10 @@ const { tools } = hostContract<LocalFoldersContract>(localFoldersContractId, 1, 
 
 const UNAVAILABLE = /No contract provider registered|not available locally/i;
 const PICKER_CLOSED = /cancelled/i;
+const MODES: Choice<FolderGrantRequest['mode']>[] = [
+  { value: 'readwrite', label: 'readwrite' },
+  { value: 'read', label: 'read' },
+];
 const NOTE = 'small text-body-secondary';
 
 /** The folders of this device that one package may use; without a package, all that are granted. */
@@ -82,39 +89,34 @@ export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
 function GrantsTable({ grants, isBusy, onRevoke }: GrantsTableProps) {
   const [knownGroups] = useObservable(groups);
   if (grants.length === 0) return <p className={NOTE}>No folder grants.</p>;
+  const nameOf = (id: string) => knownGroups.find(({ groupId }) => groupId === id)?.name || id;
+  const columns: Column<ActiveFolderGrant>[] = [
+    { title: 'Path', cell: (grant) => <code className="text-body">{grant.absolutePath}</code> },
+    { title: 'Group', cell: ({ groupId }) => nameOf(groupId) },
+    { title: 'Package', cell: ({ packageId = 'operator' }) => packageId },
+    { title: 'Mode', cell: ({ mode }) => mode },
+    { title: 'Created', cell: ({ createdAt }) => new Date(createdAt).toLocaleString() },
+    {
+      title: '',
+      className: 'text-end',
+      cell: ({ grantId }) => (
+        <ActionButton
+          label="Revoke"
+          look="orvel-apps-ghost text-danger"
+          disabled={isBusy}
+          onClick={() => onRevoke(grantId)}
+        />
+      ),
+    },
+  ];
   return (
-    <div className="table-responsive mb-3">
-      <table className="orvel-folder-grants table table-sm small align-middle text-nowrap mb-0">
-        <thead>
-          <tr>
-            {['Path', 'Group', 'Package', 'Mode', 'Created'].map((title) => (
-              <th key={title}>{title}</th>
-            ))}
-            <td />
-          </tr>
-        </thead>
-        <tbody>
-          {grants.map(({ grantId, absolutePath, groupId, packageId, mode, createdAt }) => (
-            <tr key={grantId}>
-              <td className="font-monospace">{absolutePath}</td>
-              <td>{knownGroups.find((group) => group.groupId === groupId)?.name || groupId}</td>
-              <td>{packageId ?? 'operator'}</td>
-              <td>{mode}</td>
-              <td>{new Date(createdAt).toLocaleString()}</td>
-              <td className="text-end">
-                <button
-                  type="button"
-                  className="btn btn-sm orvel-apps-ghost text-danger"
-                  disabled={isBusy}
-                  onClick={() => onRevoke(grantId)}
-                >
-                  Revoke
-                </button>
-              </td>
-            </tr>
-          ))}
-        </tbody>
-      </table>
+    <div className="mb-3">
+      <ColumnTable
+        label="Folder grants"
+        columns={columns}
+        rows={grants}
+        keyOf={({ grantId }) => grantId}
+      />
     </div>
   );
 }
@@ -124,7 +126,7 @@ function GrantForm({ packageId, isBusy, onRequest }: GrantFormProps) {
   const ownGroups = knownGroups.filter(({ disabled }) => !disabled);
   const [groupId, setGroupId] = useState('');
   const [mode, setMode] = useState<FolderGrantRequest['mode']>('readwrite');
-  const idOf = (field: string) => `local-folder-${field}-${packageId ?? 'device'}`;
+  const idEnd = packageId ?? 'device';
 
   return (
     <form
@@ -134,41 +136,31 @@ function GrantForm({ packageId, isBusy, onRequest }: GrantFormProps) {
         onRequest({ groupId, mode, packageId });
       }}
     >
-      <div>
-        <label className="small mb-1" htmlFor={idOf('group')}>
-          Group
-        </label>
-        <select
-          id={idOf('group')}
-          className="form-select form-select-sm"
-          value={groupId}
-          onChange={({ target }) => setGroupId(target.value)}
-        >
-          <option value="">Select a group</option>
-          {ownGroups.map((group) => (
-            <option key={group.groupId} value={group.groupId}>
-              {group.name || group.groupId}
-            </option>
-          ))}
-        </select>
-      </div>
-      <div>
-        <label className="small mb-1" htmlFor={idOf('mode')}>
-          Mode
-        </label>
-        <select
-          id={idOf('mode')}
-          className="form-select form-select-sm"
-          value={mode}
-          onChange={({ target }) => setMode(target.value === 'read' ? 'read' : 'readwrite')}
-        >
-          <option>readwrite</option>
-          <option>read</option>
-        </select>
-      </div>
-      <button type="submit" className="btn btn-sm btn-primary" disabled={isBusy || !groupId}>
-        {isBusy ? 'Working…' : 'Add folder'}
-      </button>
+      <SelectField
+        id={`local-folder-group-${idEnd}`}
+        label="Group"
+        choices={[
+          { value: '', label: 'Select a group' },
+          ...ownGroups.map(({ groupId, name }) => ({ value: groupId, label: name || groupId })),
+        ]}
+        value={groupId}
+        onChoose={setGroupId}
+        isSmall
+      />
+      <SelectField
+        id={`local-folder-mode-${idEnd}`}
+        label="Mode"
+        choices={MODES}
+        value={mode}
+        onChoose={setMode}
+        isSmall
+      />
+      <ActionButton
+        label={isBusy ? 'Working…' : 'Add folder'}
+        look="btn-primary"
+        type="submit"
+        disabled={isBusy || !groupId}
+      />
     </form>
   );
 }

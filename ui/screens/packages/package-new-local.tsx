@@ -36,7 +36,6 @@ export function PackageNewLocal() {
             defaultLocation(name || 'New Package') ?? `A new folder in ${packagesRootDir}`
           }
           readOnly
-          onText={() => {}}
         />
         <button type="submit" className="btn btn-primary" disabled={!name.trim()}>
           Create Package

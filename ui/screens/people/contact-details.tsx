@@ -1,9 +1,7 @@
-import { useId } from 'react';
 import { getUserContext } from '../../../sdk/context/current';
 import type { DataContext } from '../../../sdk/context/data-context';
 import { UserTrustLevels } from '../../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../../sdk/data/users/users';
-import type { Observable } from '../../../sdk/events/observable';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { errorMessage } from '../../../sdk/util/errors';
 import { usePromise } from '../../base/hooks/use-promise';
@@ -13,6 +11,7 @@ import { Input } from '../../components/input';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { SaveButton } from '../../components/save-button';
 import { Tabs } from '../../components/tabs';
+import { TextField } from '../../components/text-field';
 import { TrustLevelDropdown } from '../../components/trust-level';
 import { AccountScreen } from '../account/account-screen';
 import { openDoc } from '../records/record-saving';
@@ -69,45 +68,33 @@ async function deleteContact({ doc, personal }: Contact): Promise<void> {
 
 function ContactInfoTab({ doc, personal }: Contact) {
   return (
-    <div className="d-flex flex-column gap-3">
-      <Field label="Name" hint="Contact name" value={doc.qs.name} />
-      <div>
+    <>
+      <TextField label="Name" {...hinted('Contact name')} value={doc.qs.name} />
+      <div className="mb-3">
         <div className="small fw-semibold mb-1">User ID</div>
         <code className="text-body user-select-all">{doc.userId}</code>
       </div>
-      <div>
+      <div className="mb-3">
         <div className="small fw-semibold mb-1">Trust Level</div>
         <TrustLevelDropdown userId={doc.userId} dataContext={personal} />
         <div className="form-text">Self grants this user full remote contract access.</div>
       </div>
-      <Field label="Public Key:" hint="Public key" value={doc.qs.publicKey} isKey />
-      <Field label="Public Box Key:" hint="Public box key" value={doc.qs.publicBoxKey} isKey />
-    </div>
-  );
-}
-
-interface FieldProps {
-  label: string;
-  hint: string;
-  value: Observable<string>;
-  isKey?: boolean;
-}
-
-function Field({ label, hint, value, isKey }: FieldProps) {
-  const id = useId();
-  return (
-    <div>
-      <label className="form-label small fw-semibold mb-1" htmlFor={id}>
-        {label}
-      </label>
-      <Input
-        id={id}
-        className={isKey ? 'form-control font-monospace' : 'form-control'}
-        placeholder={hint}
-        title={hint}
-        spellCheck={false}
-        value={value}
+      <TextField
+        label="Public Key:"
+        {...hinted('Public key')}
+        className="form-control font-monospace"
+        value={doc.qs.publicKey}
       />
-    </div>
+      <TextField
+        label="Public Box Key:"
+        {...hinted('Public box key')}
+        className="form-control font-monospace"
+        value={doc.qs.publicBoxKey}
+      />
+    </>
   );
+}
+
+function hinted(hint: string) {
+  return { placeholder: hint, title: hint };
 }

@@ -1,47 +1,36 @@
 import type { IOSchema } from '../../../sdk/data/tools/tools';
+import type { Column } from '../../components/column-table';
 import { SCROLLABLE } from '../../components/scrollable';
+import { TableCard } from '../../components/table-card';
 import type { ToolProps } from './tool-details';
+
+type Field = IOSchema['fields'][number];
+
+const COLUMNS: Column<Field>[] = [
+  { title: 'Name', cell: ({ name }) => <span className="font-monospace">{name}</span> },
+  { title: 'Type', cell: ({ type, isArray }) => (isArray ? `${type}[]` : type) },
+  { title: 'Required', cell: ({ optional }) => (optional ? 'No' : 'Yes') },
+  { title: 'Description', className: 'orvel-prose-column', cell: (field) => field.description },
+];
 
 export function ToolSchema({ tool, entry }: ToolProps) {
   const { inputSchema, outputSchema } = entry ?? tool;
   return (
-    <>
+    <div {...SCROLLABLE}>
       <SchemaSection title="Input Schema" fields={inputSchema.fields} />
       <SchemaSection title="Output Schema" fields={outputSchema.fields} />
-    </>
+    </div>
   );
 }
 
-function SchemaSection({ title, fields }: { title: string; fields: IOSchema['fields'] }) {
+function SchemaSection({ title, fields }: { title: string; fields: Field[] }) {
   return (
-    <section className="mb-4" aria-label={title}>
-      <h3 className="h6">{title}</h3>
-      {fields.length === 0 ? (
-        <p className="text-body-secondary">No fields</p>
-      ) : (
-        <div className="card table-responsive" {...SCROLLABLE}>
-          <table className="orvel-card-table table">
-            <thead>
-              <tr>
-                <th>Name</th>
-                <th>Type</th>
-                <th>Required</th>
-                <th className="orvel-prose-column">Description</th>
-              </tr>
-            </thead>
-            <tbody>
-              {fields.map(({ name, type, isArray, optional, description }) => (
-                <tr key={name}>
-                  <td className="font-monospace">{name}</td>
-                  <td>{isArray ? `${type}[]` : type}</td>
-                  <td>{optional ? 'No' : 'Yes'}</td>
-                  <td>{description}</td>
-                </tr>
-              ))}
-            </tbody>
-          </table>
-        </div>
-      )}
-    </section>
+    <TableCard
+      title={title}
+      emptyText="No fields"
+      columns={COLUMNS}
+      rows={fields}
+      keyOf={({ name }) => name}
+    />
   );
 }

@@ -5,12 +5,13 @@ import type {
 import { networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
+import { Card } from '../../../components/card';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
 import { RemoteAppUpdatePanel } from '../../app-updates/remote-app-update-panel';
 import { formatRate, formatTime, formatTraffic } from '../formats';
 import { disconnectDevice } from '../network-actions';
-import { Card, Fact, Facts, Id, IdList, Trust } from '../parts';
+import { Fact, Facts, Id, IdList, Trust } from '../parts';
 import { POLL_MS, usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
 import { RemoteLogsPanel } from './remote-logs-panel';

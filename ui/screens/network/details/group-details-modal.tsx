@@ -9,9 +9,10 @@ import { ask } from '../../../base/message-boxes';
 import { networkControlContract, networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
+import { Card } from '../../../components/card';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
-import { Card, Fact, Facts, Id, NamedId, Trust } from '../parts';
+import { Fact, Facts, Id, NamedId, Trust } from '../parts';
 import { usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
 

@@ -7,10 +7,11 @@ import { abridged } from '../../../base/abridged';
 import { networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
+import { Card } from '../../../components/card';
 import { ErrorAlert } from '../../../components/error-alert';
 import { Muted } from '../../../components/muted';
 import { formatTime } from '../formats';
-import { Card, Id, Preview } from '../parts';
+import { Id, Preview } from '../parts';
 
 const LEVELS: LogLevel[] = ['debug', 'info', 'log', 'warn', 'error'];
 const MINUTES_BY_RANGE = { '15 minutes': 15, '1 hour': 60, '6 hours': 360, 'All retained': 0 };

@@ -4,12 +4,13 @@ import type {
   SyncGapFinding,
 } from '../../../../sdk/contracts/system/sync-check-shape';
 import { ActionButton } from '../../../components/action-button';
+import { Card } from '../../../components/card';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { InfoPopover } from '../../../components/info-popover';
 import { Muted } from '../../../components/muted';
 import { StatusAlert } from '../../../components/status-alert';
 import { formatTime } from '../formats';
-import { Card, DisclosureButton, Id } from '../parts';
+import { DisclosureButton, Id } from '../parts';
 import { type SyncGaps, useSyncGaps } from './use-sync-gaps';
 
 const CHANGE_COLUMNS: Column<MissingChange>[] = [

@@ -3,12 +3,13 @@ import type {
   SyncRecoveryResolution,
 } from '../../../../sdk/contracts/system/network-shape';
 import { ActionButton } from '../../../components/action-button';
+import { Card } from '../../../components/card';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { InfoPopover } from '../../../components/info-popover';
 import { useGrowingItems } from '../../../components/lists/growing-list';
 import { Muted } from '../../../components/muted';
 import { formatTime } from '../formats';
-import { Card, DisclosureButton, Id, Preview } from '../parts';
+import { DisclosureButton, Id, Preview } from '../parts';
 import { useIdSet } from '../use-id-set';
 import { detailedError, EXPLANATIONS_BY_ACTION, shortError, statusTextOf } from './entry-texts';
 

@@ -5,9 +5,10 @@ import { tell } from '../../../base/message-boxes';
 import { getNetworkViewerPlatformApi } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
+import { Card } from '../../../components/card';
 import { Icon } from '../../../components/icon';
 import { StatusAlert } from '../../../components/status-alert';
-import { Card, SubscreenHeading } from '../parts';
+import { SubscreenHeading } from '../parts';
 import { useIdSet } from '../use-id-set';
 import {
   type CheckStatus,

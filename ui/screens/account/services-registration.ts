@@ -1,5 +1,0 @@
-export {
-  persistOrvelServicesRegistration,
-  registrationStatusPvar,
-  servicesTokenPvar,
-} from '../../../sdk/data/settings/app-settings';
