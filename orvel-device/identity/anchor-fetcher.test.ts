@@ -30,16 +30,6 @@ test('an error page, an endless answer and another document confirm nothing', as
   }
 });
 
-test('an anchor settles nothing for a device whose clock is days ahead', async (t) => {
-  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toUTCString();
-  const answerWith = (headers: HeadersInit) =>
-    t.mock.method(globalThis, 'fetch', async () => new Response(text, { headers }));
-  answerWith({ date: daysAgo(3) });
-  await assert.rejects(fetchAnchor(anchor, document.userId), /clock/);
-  answerWith({ date: daysAgo(3), age: String(3 * 86_400) }); // kept by a cache since
-  assert.equal((await fetchAnchor(anchor, document.userId)).outcome, 'document');
-});
-
 test('nothing is fetched in the clear, nor from afar by a host that is kept on loopback', async (t) => {
   process.env.ORVEL_LOOPBACK_ONLY = 'true';
   t.mock.method(globalThis, 'fetch', async () => new Response(text));

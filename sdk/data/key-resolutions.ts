@@ -57,21 +57,15 @@ const turns = new KeyedQueue();
  * What was decided about the claim against that key on record. Anybody can found a group that shows a user with a false
  * key and false anchors: their verdict must not touch the true key.
  */
-export async function findResolution(
+export function findResolution(
   claim: KeyClaim,
   recordKey?: string,
 ): Promise<KeyResolution | undefined> {
-  const resolutions = KeyResolutions(claim.dataContext);
-  const found = await resolutions.findOne({
+  return KeyResolutions(claim.dataContext).findOne({
     userId: escapeFilterText(claim.userId),
     presentedKey: escapeFilterText(claim.presentedKey),
     ...(recordKey && { recordKey: escapeFilterText(recordKey) }),
   });
-  // Noted under a clock that ran ahead, it would have the key wait until that time and days more.
-  const isListedAhead = Date.parse(found?.listedSince ?? '') > Date.now();
-  return found && isListedAhead
-    ? resolutions.save({ ...found, listedSince: new Date().toISOString() }, UNASKED)
-    : found;
 }
 
 /** Whether the user's anchors have confirmed that they lost the key before this one. */

@@ -220,21 +220,6 @@ test('the wait begins when the anchors list the key, however long ago it was fir
   }
 });
 
-test('a recovery first heard of under a clock that ran ahead waits no longer for that', async (t) => {
-  stopTime(t);
-  const start = Date.now();
-  const { recovered, present } = await knowingBob();
-  setAnchorFetcher(async () => listing(recovered));
-  for (const [day, expected] of [
-    [30, 'recovery-pending'],
-    [1, 'recovery-pending'],
-    [4, 'confirmed-recovery'],
-  ] as const) {
-    t.mock.timers.setTime(start + day * DAY_MS);
-    assert.equal(await present(recovered), expected);
-  }
-});
-
 test('a contest stops a recovery, however it comes, until a person accepts it', async (t) => {
   stopTime(t);
   for (const road of ['before', 'meanwhile', 'after', 'fetched']) {
