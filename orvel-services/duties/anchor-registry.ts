@@ -9,7 +9,7 @@ import {
 import { errorMessage, Refusal } from '../../sdk/util/errors';
 import { rateLimit } from '../rate-limit';
 import { servePasskeys } from '../registry/passkeys';
-import { recordToView, withAnchors, withContest, withKey } from '../registry/record';
+import { recordToView, withContest, withKey } from '../registry/record';
 import { serveRecoveryEmail } from '../registry/recovery-email';
 import type { Service } from '../service';
 import { answerNotFound } from '../web-server';
@@ -56,7 +56,7 @@ export function serveAnchorRegistry(service: Service): void {
     // A new list has no waiting time: with the mailbox alone, a thief could name a site of his own.
     registry.signedFor(request, (check) => verifyAnchorChange(check, request.anchors));
     const anchors = checkedAnchors(request.anchors);
-    registry.save(withAnchors(record, anchors, request.signed));
+    registry.save({ ...record, anchors, updatedAt: new Date().toISOString() });
     return {};
   });
 

@@ -3,7 +3,6 @@
 // until the waiting time has passed uncontested. So a thief who reads the mailbox cannot lock the
 // owner out, and the owner takes the account back by rotating.
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
-import type { SignedObject } from '../../sdk/crypto/signatures';
 import type { AnchorKeyEntry } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import { type SignedKeyContest, verifyKeyContest } from '../../sdk/identity/key-contest';
@@ -18,10 +17,8 @@ export interface RegistryRecord {
   /** Oldest first. */
   readonly formerKeys: readonly FormerKey[];
   /** The hand-overs that led to the current key and to the key on record. */
-  readonly handOvers?: readonly AnchorKeyEntry[];
+  readonly handOvers: readonly AnchorKeyEntry[];
   readonly anchors: AnchorRef[];
-  /** The request that set them. */
-  readonly signedAnchors?: SignedObject;
   readonly updatedAt: string;
   /** Present while the current key stands without a hand-over from the key on record. */
   readonly recovery?: { replacedKey: string; at: number; isContested: boolean };
@@ -57,6 +54,7 @@ export function newRecord(userId: string, publicKey: string): RegistryRecord {
     userId,
     currentKey,
     formerKeys: [],
+    handOvers: [],
     anchors: [],
     updatedAt: now,
     contests: [],
@@ -100,7 +98,7 @@ export function withKey(record: RegistryRecord, entry: AnchorKeyEntry): Registry
       ({ publicKey }, at, all) => publicKey === recordKey || all.length - at <= MAX_FORMER_KEYS,
     );
   const isContested = record.recovery?.isContested ?? false;
-  const handOvers = [...(record.handOvers ?? []), currentKey];
+  const handOvers = [...record.handOvers, currentKey];
   const onRecord = signer !== recordKey && handOvers.find((each) => each.publicKey === recordKey);
   const lineages = [entry, onRecord || entry].map((each) => lineageOf(each, handOvers));
   return {
@@ -115,15 +113,6 @@ export function withKey(record: RegistryRecord, entry: AnchorKeyEntry): Registry
       kept.some((key) => key.publicKey === contest.publicKey),
     ),
   };
-}
-
-export function withAnchors(
-  record: RegistryRecord,
-  anchors: AnchorRef[],
-  signed: SignedObject,
-): RegistryRecord {
-  const signedAnchors = isTooLong(signed) ? undefined : signed;
-  return { ...record, anchors, signedAnchors, updatedAt: new Date().toISOString() };
 }
 
 export function withContest(record: RegistryRecord, signed: SignedKeyContest): RegistryRecord {
@@ -158,8 +147,8 @@ export function withContest(record: RegistryRecord, signed: SignedKeyContest): R
 
 /** The document lists the current key alone: readers count every listed key as confirmed. */
 export function recordToView(record: RegistryRecord): RegistryView {
-  const { userId, currentKey, formerKeys, anchors, signedAnchors, updatedAt, contests } = record;
-  const handOvers = lineageOf(currentKey, record.handOvers ?? []).slice(0, -1);
+  const { userId, currentKey, formerKeys, anchors, updatedAt, contests } = record;
+  const handOvers = lineageOf(currentKey, record.handOvers).slice(0, -1);
   const shown = handOvers.length > 0 && { handOvers };
   return {
     document: { version: 1, userId, keys: [currentKey], anchors, updatedAt, ...shown },
@@ -168,7 +157,6 @@ export function recordToView(record: RegistryRecord): RegistryView {
       { publicKey: currentKey.publicKey, status: 'active' },
     ],
     contests,
-    ...(signedAnchors && { signedAnchors }),
   };
 }
 

@@ -18,8 +18,6 @@ export const registryViewSchema = z.object({
   document: fetchedDocumentSchema,
   keys: boundedArray(z.object({ publicKey: z.string(), status: z.string() }), MAX_VIEW_ENTRIES),
   contests: boundedArray(keyContestSignedSchema, MAX_VIEW_ENTRIES),
-  /** The user's own word on the anchors, without which their devices add none. Earlier services kept none. */
-  signedAnchors: signedObjectSchema.optional(),
 });
 export type RegistryView = z.infer<typeof registryViewSchema>;
 

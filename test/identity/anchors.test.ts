@@ -45,18 +45,3 @@ for (const [change, newSettings] of [
     await world.openSession(fresh.identity, userId);
     assert.equal((await fresh.identity.recoverKey({ userId })).committed, true);
   });
-
-test('a device that has yet to hear of the recovery email keeps it when it adds a site', async (t) => {
-  const world = await startWorld(t);
-  const ada = newUser();
-  const { userId } = ada;
-  const [desk, laptop] = await Promise.all([
-    Host.start(t, world.env, ada),
-    Host.start(t, world.env, ada),
-  ]);
-  await world.bindEmail(laptop.identity, userId);
-  await assert.rejects(world.setAnchors(desk.identity, [world.site.anchor]), /Open a session/);
-  await world.bindEmail(desk.identity, userId);
-  const { anchors } = (await desk.call('profile', userId))!;
-  assert.deepEqual(anchors, [{ type: 'orvel-services', url: world.service.url }]);
-});
