@@ -24,7 +24,7 @@ test('a device hears of its replaced key by the one answer of an anchor that was
     return new Response(JSON.stringify(answer.document));
   });
 
-  const quiet = { notify: async () => 0, retract: async () => 0, unhandled: async () => [] };
+  const quiet = { notify: async () => 0, retract: async () => 0 };
   t.after(watchOwnAnchors(account, quiet));
   const rotatedAway = await rotatedAwayNoticeOf(account.userContext).loadingPromise;
   await eventually(() => assert.equal(rotatedAway()?.newPublicKey, next.keys.publicKey));

@@ -1,8 +1,6 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
-import { Users } from '../../sdk/data/users/users';
 import { anchorsToAsk } from '../../sdk/identity/anchor-hooks';
-import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { StagedKey } from '../../sdk/identity/staged-key';
 import {
   recoveryNoticesOf,
@@ -30,7 +28,7 @@ import { leaveRetiredKey } from './retired-key';
 import { isOtherService, isServiceAnchor, serviceAnchor } from './service-anchor';
 
 type StagedKeySource = () => Promise<StagedKey | undefined>;
-type Notifier = Pick<NotificationsService, 'notify' | 'retract' | 'unhandled'>;
+type Notifier = Pick<NotificationsService, 'notify' | 'retract'>;
 
 const HOUR_MS = 60 * 60_000;
 /** How many unknown keys are checked. Each costs a round of the anchors, and a document could list hundreds. */
@@ -52,8 +50,7 @@ export function watchOwnAnchors(
   async function check(): Promise<boolean> {
     const views = await checkOwnAnchors(account, getStagedKey);
     await remindOfRotation(account, notifications, views, await getStagedKey?.());
-    await remindOfEmail(account, notifications);
-    await remindOfLostRecord(account, notifications, views);
+    await remindOfEmail(account, notifications, views);
     await reviewAnnouncedRecoveries(account.userContext);
     return views.every(hasAnswered);
   }
@@ -72,19 +69,11 @@ export function watchOwnAnchors(
   const subscription = identityRotatedAwayEvent.event.subscribe((notice) =>
     leaveRetiredKey(account, notice).catch(report),
   );
-  // The email may be bound again on any of the user's devices.
-  const profiles = Users(account.userContext.userDataContext).dataChanged.subscribe(
-    ({ dataObject: { userId } }) => {
-      if (userId === account.userContext.userId)
-        remindOfEmail(account, notifications).catch(report);
-    },
-  );
   void keepChecking();
   return () => {
     isStopped = true;
     clearTimeout(timer);
     subscription.unsubscribe();
-    profiles.unsubscribe();
   };
 }
 
@@ -165,55 +154,39 @@ async function remindOfRotation(
 }
 
 /**
- * A service that has moved is no anchor any more, and its users would find out only when they need it. This device
- * cannot tell whether it has moved, or only this device has been left at its former address.
+ * Reminds the user to bind the recovery email again where the service could not recover the account: it may have moved, or
+ * have been put back from a backup. All else works, so they would find out only when they need it.
  */
-async function remindOfEmail({ userContext }: Account, notifications: Notifier): Promise<void> {
-  const { anchors = [] } = await readOwnProfile(userContext);
-  const source = { groupId: userContext.userId };
-  const keysOnRecord = anchors.map(boundAtKey);
-  for (const { key = '' } of await notifications.unhandled()) {
-    const isOver = key.startsWith(BOUND_AT) && !keysOnRecord.includes(key);
-    if (isOver) await notifications.retract({ key }, source);
-  }
-  const former = anchors.find(isOtherService);
-  const current = serviceAnchor();
-  if (!former || !current) return;
-  const news = {
-    level: 'priority',
-    title: 'Your recovery email is bound at another cloud service',
-    body: `It is bound at ${former.url}, and this device uses ${current.url}. If your service has moved there, bind the email again. If not, start Orvel here with ORVEL_SERVICES_URL=${former.url}.`,
-    link: 'identity/account',
-  } as const;
-  await notifications.notify({ ...news, key: boundAtKey(former), once: true }, source);
-}
-
-/** As after a backup that is older than the email. Nobody could recover the account, and all else works. */
-async function remindOfLostRecord(
+async function remindOfEmail(
   { userContext }: Account,
   notifications: Notifier,
   views: readonly AnchorView[],
 ): Promise<void> {
   const { userId, anchors = [] } = await readOwnProfile(userContext);
-  const service = views.find(isServiceAnchor);
-  // An account without anchors has asked the service too, where it may never have been.
-  if (!service || !anchors.some(isServiceAnchor)) return;
-  const { url, document, error } = service;
+  const service = serviceAnchor();
+  if (!service) return;
   const source = { groupId: userId };
-  const key = `record-lost-at:${url}`;
-  if (document) await notifications.retract({ key }, source);
-  if (error !== NO_DOCUMENT) return;
-  const news = {
-    level: 'priority',
-    title: 'Your recovery email must be bound again',
-    body: `The cloud service at ${url} does not know this account any more, and could not recover it.`,
-    link: 'identity/account',
-  } as const;
-  await notifications.notify({ ...news, key, once: true }, source);
+  const key = `recovery-email-at:${service.url}`;
+  const former = anchors.find(isOtherService);
+  // An account without anchors has asked the service too, where it may never have been.
+  const view = anchors.some(isServiceAnchor) ? views.find(isServiceAnchor) : undefined;
+  if (!former && view?.error !== NO_DOCUMENT) {
+    if (!view?.error) await notifications.retract({ key }, source);
+    return;
+  }
+  const news = former
+    ? {
+        title: 'Your recovery email is bound at another cloud service',
+        // This device cannot tell whether the service has moved, or only this device uses another.
+        body: `It is bound at ${former.url}, and this device uses ${service.url}. If your service has moved there, bind the email again. If not, start Orvel here with ORVEL_SERVICES_URL=${former.url}.`,
+      }
+    : {
+        title: 'Your recovery email must be bound again',
+        body: `The cloud service at ${service.url} does not know this account any more, and could not recover it.`,
+      };
+  const terms = { key, level: 'priority', link: 'identity/account', once: true } as const;
+  await notifications.notify({ ...news, ...terms }, source);
 }
-
-const BOUND_AT = 'bound-at:';
-const boundAtKey = ({ url }: AnchorRef) => BOUND_AT + url;
 
 function unfinishedKey(newPublicKey: string): string {
   return `unfinished-rotation:${newPublicKey}`;

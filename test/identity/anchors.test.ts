@@ -39,7 +39,7 @@ for (const [change, newSettings] of [
     await eventually(async () => assert.ok(await hasNotice()));
     await world.bindEmail(device.identity, userId);
     assert.deepEqual(await device.identity.getRecoveryEmail(), { email: world.emailOf(userId) });
-    if (before === ORVEL_SERVICES_URL) await device.restart(); // or an hour later
+    await device.restart(); // or an hour later
     await eventually(async () => assert.equal(await hasNotice(), false));
     await device.program.stop('SIGKILL');
     await world.openSession(fresh.identity, userId);
