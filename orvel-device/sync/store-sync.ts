@@ -29,7 +29,6 @@ import {
   type SyncContext,
   writeCheckOf,
 } from './context';
-import { DefinitionOffers } from './exchange/definition-offers';
 import {
   type CountAnswer,
   type ListRequest,
@@ -67,7 +66,6 @@ export class StoreSync {
   readonly recovery: Recovery;
   readonly #context: SyncContext;
   readonly #retries: Retries;
-  readonly #definitionOffers: DefinitionOffers;
   readonly #valuePieces: ValuePieces;
   readonly #queues = new KeyedQueue();
   readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
@@ -89,7 +87,6 @@ export class StoreSync {
     this.#context = { dataContext, store, rules, exclusively: (step) => this.#run('write', step) };
     this.recovery = new Recovery(this.#context);
     this.#retries = new Retries(this.#context);
-    this.#definitionOffers = new DefinitionOffers(this.#context);
     this.#valuePieces = new ValuePieces(this.#context);
     this.#unsubscribers = [
       store.onCommit((summary) => this.#noteCommit(summary)),
@@ -339,7 +336,6 @@ export class StoreSync {
 
   async #list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {
     await this.#correctClockWith(peer);
-    await this.#definitionOffers.recordMissing();
     this.#assertNotDisposed();
     return listChanges(this.#context, request);
   }

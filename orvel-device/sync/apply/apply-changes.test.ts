@@ -4,7 +4,6 @@ import { DeviceSyncInfos } from '../../../sdk/data/changes/device-sync-infos';
 import { userVar } from '../../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
-import { TableDefinitions } from '../../../sdk/data/table-definitions';
 import { Users } from '../../../sdk/data/users/users';
 import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
 import { FieldType, type Row, type TableWriteCheck } from '../../../sdk/orm/types';
@@ -241,31 +240,6 @@ test('tables that are first used together all reach a device without their packa
   for (const table of tables) await table.save({ noteId: one, title: 'a' });
   await other.pullFrom(author);
   assert.deepEqual([other.changes('held'), await other.digest()], [[], await author.digest()]);
-});
-
-test('a definition whose recording failed is recorded when another device reads', async (t) => {
-  t.mock.method(console, 'error', () => {});
-  const [author, other] = [await SyncedStore.open(), await SyncedStore.open()];
-  const fail = () => Promise.reject(new Error('disk full'));
-  t.mock.method(TableDefinitions(author.dataContext), 'save', fail, { times: 1 });
-  await (await author.table(notesMetaData())).save({ noteId: one, title: 'a' });
-  await other.pullFrom(author);
-  assert.equal(other.changes('active', NOTES).length, 1);
-});
-
-test('a definition that could not be recorded is tried again also when the clock was set back', async (t) => {
-  t.mock.method(console, 'error', () => {});
-  let now = Date.now();
-  const options = { storeOptions: { now: () => now } };
-  const [author, other] = [await SyncedStore.open(options), await SyncedStore.open(options)];
-  const fail = () => Promise.reject(new Error('disk full'));
-  t.mock.method(TableDefinitions(author.dataContext), 'save', fail, { times: 2 });
-  await (await author.table(notesMetaData())).save({ noteId: one, title: 'a' });
-  await other.pullFrom(author);
-  assert.equal(other.changes('active', NOTES).length, 0);
-  now -= 3_600_000;
-  await other.pullFrom(author);
-  assert.equal(other.changes('active', NOTES).length, 1);
 });
 
 test('a refused change alters nothing, supersedes nothing and is not served', async () => {

@@ -44,8 +44,6 @@ export class TableContainer {
   readonly tableInstances = new Map<string, Table>();
   readonly fallbackDefinitions = new Map<string, RegisteredTableDefinition>();
   readonly fallbackInstances = new Map<string, Table>();
-  /** Definitions whose latest recording failed. */
-  readonly unrecordedDefinitions = new Map<string, ITableMetaData>();
   readonly #createTable: TableFactory;
   readonly #definitionListeners = new Set<TableDefinitionListener>();
   readonly #recordings = new KeyedQueue();
@@ -168,14 +166,11 @@ export class TableContainer {
   async saveTableDefinition(metaData: ITableMetaData): Promise<void> {
     const { tableId } = metaData;
     if (isRemoteClient() || !tableId) return;
-    const name = getFullTableName(metaData);
     try {
       const rows = this.#definitionRows();
       await this.#recordings.run('all', () => recordDefinition(rows, tableId, metaData));
-      this.unrecordedDefinitions.delete(name);
     } catch (error) {
-      this.unrecordedDefinitions.set(name, metaData);
-      console.error(`Failed to save table definition for ${name}:`, error);
+      console.error(`Failed to save table definition for ${getFullTableName(metaData)}:`, error);
     }
   }
 
