@@ -10,7 +10,6 @@ import { hasWitnessed } from '../store/past-versions';
 import type { FileContext } from './context';
 import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
 import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
-import { fileIdsInSettings } from './references';
 import { type SurveyedFile, surveyStore } from './store-scan';
 
 const DAY_MS = 86_400_000;
@@ -20,8 +19,6 @@ const DAY_MS = 86_400_000;
  * other file lists. Writes go on meanwhile, and whatever they touch is spared.
  */
 export class Collection {
-  /** Whether something has expired that stays until its store was read from another device. */
-  isWaitingForOthers = false;
   readonly #context: FileContext;
   readonly #result: FileCollectionResult;
   readonly #liveHashes = new Set<string>();
@@ -54,8 +51,7 @@ export class Collection {
     try {
       const { sources, disuse } = this.#context;
       if (!this.#result.dryRun) await disuse.leaveOutAbsence(this.#result.startedAt);
-      const idsInOwnSettings = await fileIdsInSettings(sources.userContext);
-      for (const storeId of localStoreIds(sources)) await this.#survey(storeId, idsInOwnSettings);
+      for (const storeId of localStoreIds(sources)) await this.#survey(storeId);
       stateOnFailure = 'stopped';
       this.#result.expiredFiles = this.#expiredByKey.size;
       this.#result.liveChunks = this.#liveHashes.size;
@@ -80,7 +76,7 @@ export class Collection {
     this.#sparedKeys.add(key);
   }
 
-  async #survey(storeId: string, idsInOwnSettings: readonly string[]): Promise<void> {
+  async #survey(storeId: string): Promise<void> {
     const { sources, disuse, wereRead, signal } = this.#context;
     signal.throwIfAborted();
     const now = this.#result.startedAt;
@@ -88,8 +84,7 @@ export class Collection {
     const wasRead = await wereRead([storeId], now - DAY_MS);
     const freedIfExpiredBy = wasRead ? now : now - fileCollectionDelays().retentionMs;
     const store = await openLocalStore(sources, storeId);
-    const options = { disuse, now, startsRetention: true, idsInOwnSettings };
-    const { pages, problems } = await surveyStore(store, options);
+    const { pages, problems } = await surveyStore(store, { disuse, now, startsRetention: true });
     this.#result.problems.push(...problems);
     for await (const page of pages) {
       signal.throwIfAborted();
@@ -99,7 +94,6 @@ export class Collection {
         const isDue = expiresAt <= freedIfExpiredBy;
         if (isExpired && isDue) this.#expiredByKey.set(key, { store, file });
         else this.#keepChunks(file.chunkHashes);
-        this.isWaitingForOthers ||= isExpired && !isDue;
       }
       this.#result.files += page.length;
       if (!this.#result.dryRun) await this.#noteDisuse(storeId, page);

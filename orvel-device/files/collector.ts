@@ -12,8 +12,6 @@ import { localStoreIds } from './local-stores';
 /** Long enough for packages to load, whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
 const RUN_INTERVAL_MS = 24 * 60 * 60_000;
-/** Shorter than a day, or a device that is always the first to start would never free anything. */
-const WAIT_FOR_OTHERS_MS = 60 * 60_000;
 
 /** Collects once a day, and in between starts a file's retention anew whenever it is used. */
 export class FileCollector {
@@ -52,8 +50,6 @@ export class FileCollector {
     this.#current = { collection, result: collection.run() };
     this.#lastRun = await this.#current.result;
     this.#current = undefined;
-    const isWaiting = collection.isWaitingForOthers && !this.#context.signal.aborted;
-    if (isWaiting) this.#schedule(WAIT_FOR_OTHERS_MS);
     return this.#lastRun;
   }
 
@@ -71,7 +67,6 @@ export class FileCollector {
   }
 
   #schedule(delayMs: number): void {
-    clearTimeout(this.#timer);
     this.#nextRunAt = this.#context.storage.now() + delayMs;
     this.#timer = unrefTimer(setTimeout(() => void this.#runScheduled(), delayMs));
   }

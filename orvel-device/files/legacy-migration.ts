@@ -37,9 +37,7 @@ async function findNeededChunks({ sources, storage, disuse, signal }: FileContex
     signal.throwIfAborted();
     try {
       const store = await openLocalStore(sources, storeId);
-      // Only bundles are judged by their use here, and no setting names one.
-      const options = { disuse, now: storage.now(), idsInOwnSettings: [] };
-      const { pages } = await surveyStore(store, options);
+      const { pages } = await surveyStore(store, { disuse, now: storage.now() });
       for await (const page of pages) {
         files += page.length;
         for (const { file, state } of page) {

@@ -7,7 +7,6 @@ import { isKeptFile, isLegacyFileId, isRuntimeBundleFile } from '../../sdk/data/
 import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
-import { fileIdsInSettings } from './references';
 import { type SurveyedFile, surveyStore } from './store-scan';
 
 /** A page of a store's files in id order, as the collector sees them. Nothing is written. */
@@ -19,9 +18,7 @@ export async function listFiles(
   if (!localStoreIds(sources).includes(storeId))
     throw new Error(`No store ${storeId} on this device`);
   const store = await openLocalStore(sources, storeId);
-  const idsInOwnSettings = await fileIdsInSettings(sources.userContext);
-  const options = { disuse, now: storage.now(), idsInOwnSettings };
-  const { pages, problems, retentionMs } = await surveyStore(store, options);
+  const { pages, problems, retentionMs } = await surveyStore(store, { disuse, now: storage.now() });
   const pageSize = Math.min(Math.max(limit, 1), 200);
   const listing: FileListing = {
     files: [],

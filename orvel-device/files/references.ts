@@ -43,13 +43,11 @@ const definitionSchema = z.object({ fields: z.array(fieldSchema) });
 
 /**
  * Finds the files that a store's rows refer to, in the rows themselves each time. An index kept
- * beside them would cost every write, and be wrong after the first edit in raw SQL. For a group,
- * `idsInOwnSettings` are those of the user's settings.
+ * beside them would cost every write, and be wrong after the first edit in raw SQL.
  */
 export async function readReferences(
   dataContext: DataContext,
   db: SqlDatabase,
-  idsInOwnSettings: readonly string[] = [],
 ): Promise<StoreReferences> {
   const usesByFileId = new Map<string, FileUse>();
   const problems: string[] = [];
@@ -62,7 +60,9 @@ export async function readReferences(
     }
   };
   const fieldsByTableName = await knownFields(dataContext);
-  if (dataContext.groupId) noteUse(PersistentVars.metaData.name, idsInOwnSettings);
+  if (dataContext.groupId) {
+    noteUse(PersistentVars.metaData.name, await fileIdsInSettings(dataContext.userContext));
+  }
   // Before the rows: a change that is accepted meanwhile moves from here to there.
   await readWaitingChanges(db, noteUse);
   const tables = await db.all<{ name: string }>(
@@ -82,7 +82,7 @@ export async function readReferences(
 }
 
 /** What a user sets for a group's app alone is stored outside the group. */
-export async function fileIdsInSettings({ userDataContext }: UserContext): Promise<string[]> {
+async function fileIdsInSettings({ userDataContext }: UserContext): Promise<string[]> {
   const fileIds: string[] = [];
   for await (const row of PersistentVars(userDataContext).cursor()) {
     fileIds.push(...referencedFileIds(PersistentVars.metaData.fields, row));

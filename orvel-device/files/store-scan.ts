@@ -35,19 +35,17 @@ export interface SurveyOptions {
   readonly now: number;
   /** Counts a file that has not been found unused before as unused from now on. */
   readonly startsRetention?: boolean;
-  /** The files that the user's settings name, in any store. */
-  readonly idsInOwnSettings: readonly string[];
 }
 
 const DAY_MS = 86_400_000;
 
 export async function surveyStore(
   { storeId, db, dataContext }: LocalStore,
-  { disuse, now, startsRetention, idsInOwnSettings }: SurveyOptions,
+  { disuse, now, startsRetention }: SurveyOptions,
 ): Promise<StoreSurvey> {
   const delays = fileCollectionDelays();
   const retentionMs = dataContext ? await retentionOf(dataContext) : delays.retentionMs;
-  const references = dataContext && (await readReferences(dataContext, db, idsInOwnSettings));
+  const references = dataContext && (await readReferences(dataContext, db));
 
   function judge(file: FileRow, unusedSince: number | undefined): SurveyedFile {
     const use = references?.usesByFileId.get(file.fileId);
