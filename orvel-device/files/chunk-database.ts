@@ -34,19 +34,13 @@ const SCHEMA = [
     UPDATE ChunkTotals SET count = count - 1, bytes = bytes - old.size;
     DELETE FROM ChunkContents WHERE hash = old.hash;
     DELETE FROM ReleasedChunks WHERE hash = old.hash;
+    DELETE FROM ChunkOwners WHERE hash = old.hash AND sourceId = '';
   END`,
   `CREATE TABLE UnusedFiles (storeId TEXT, fileId TEXT, since REAL NOT NULL,
     PRIMARY KEY (storeId, fileId)) WITHOUT ROWID`,
   'CREATE TABLE ReleasedChunks (hash TEXT PRIMARY KEY, since REAL NOT NULL) WITHOUT ROWID',
-];
-
-/** Databases from before these are given them when they are next opened. */
-const OWNERS_SCHEMA = [
-  `CREATE TABLE IF NOT EXISTS ChunkOwners (hash TEXT, storeId TEXT, sourceId TEXT,
+  `CREATE TABLE ChunkOwners (hash TEXT, storeId TEXT, sourceId TEXT,
     PRIMARY KEY (hash, storeId, sourceId)) WITHOUT ROWID`,
-  `CREATE TRIGGER IF NOT EXISTS OwnedChunkDeleted AFTER DELETE ON Chunks BEGIN
-    DELETE FROM ChunkOwners WHERE hash = old.hash AND sourceId = '';
-  END`,
 ];
 
 /** The file that holds an account's chunks, and what the collector remembers. Opened on first use. */
@@ -91,7 +85,6 @@ export class ChunkDatabase {
     const connection = this.#options.openDatabase(this.#options.dbPath, key);
     try {
       if (!connection.get('SELECT 1 FROM sqlite_master', [])) build(connection);
-      else if (!hasChunkOwners(connection)) runAll(connection, OWNERS_SCHEMA);
       return connection;
     } catch (error) {
       connection.close();
@@ -105,20 +98,6 @@ function build(connection: ChunkConnection): void {
   connection.run('PRAGMA auto_vacuum = FULL', []);
   connection.run('VACUUM', []);
   connection.runInTransaction(() => {
-    runAll(connection, [...SCHEMA, ...OWNERS_SCHEMA]);
-    noteChunkOwners(connection);
+    for (const sql of SCHEMA) connection.run(sql, []);
   });
-}
-
-function runAll(connection: ChunkConnection, statements: readonly string[]): void {
-  for (const sql of statements) connection.run(sql, []);
-}
-
-/** False for a database whose chunks were stored before their owners were noted. */
-export function hasChunkOwners(connection: ChunkConnection): boolean {
-  return connection.get<{ user_version: number }>('PRAGMA user_version', [])?.user_version === 1;
-}
-
-export function noteChunkOwners(connection: ChunkConnection, areNoted = true): void {
-  connection.run(`PRAGMA user_version = ${Number(areNoted)}`, []);
 }

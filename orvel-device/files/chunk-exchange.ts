@@ -20,8 +20,7 @@ export type ReadableStores = (peer: DeviceIdentity) => Promise<readonly string[]
 /** Dials further devices of the store. A dial that succeeds has called `connect` by its end. */
 export type SharerDialler = (storeId: string) => Promise<Promise<void>[]>;
 
-/** Older devices name no store, and are served from any that they may read. */
-const requestSchema = z.object({ hash: z.string(), storeId: z.string().optional() });
+const requestSchema = z.object({ hash: z.string(), storeId: z.string() });
 
 /**
  * Fetches chunks from connected devices, and serves them ours. It knows no sockets. Each chunk is
@@ -30,7 +29,6 @@ const requestSchema = z.object({ hash: z.string(), storeId: z.string().optional(
  */
 export class ChunkExchange {
   readonly #storage: HostChunkStorage;
-  readonly #index: ChunkIndex;
   readonly #storeIdsReadableBy: ReadableStores;
   readonly #dialSharers?: SharerDialler;
   /** In the order of asking. */
@@ -39,12 +37,10 @@ export class ChunkExchange {
 
   constructor(
     storage: HostChunkStorage,
-    index: ChunkIndex,
     storeIdsReadableBy: ReadableStores,
     dialSharers?: SharerDialler,
   ) {
     this.#storage = storage;
-    this.#index = index;
     this.#storeIdsReadableBy = storeIdsReadableBy;
     this.#dialSharers = dialSharers;
   }
@@ -81,14 +77,9 @@ export class ChunkExchange {
   async #serve(peer: DeviceIdentity, request: unknown): Promise<Uint8Array | undefined> {
     const { data } = requestSchema.safeParse(request);
     if (!data) throw new Error(`Malformed ${CHUNK_CALL} request`);
-    const { hash, storeId: wantedId } = data;
-    for (const storeId of await this.#storeIdsReadableBy(peer)) {
-      if (wantedId !== undefined && storeId !== wantedId) continue;
-      if (!(await this.#isListedIn(storeId, hash))) continue;
-      const bytes = await this.#storage.ofStore(storeId).get(hash);
-      if (bytes) return bytes;
-    }
-    return undefined;
+    const { hash, storeId } = data;
+    const mayRead = (await this.#storeIdsReadableBy(peer)).includes(storeId);
+    return mayRead ? this.#storage.ofStore(storeId).get(hash) : undefined;
   }
 
   /** A row that was copied here may have come before its chunks, which only its source's devices have. */
@@ -135,15 +126,6 @@ export class ChunkExchange {
       if (search.isOver) return;
       // To the back: the file's next chunk is likely to be where this one is.
       if (this.#sources.delete(source)) this.#sources.add(source);
-    }
-  }
-
-  async #isListedIn(storeId: string, hash: string): Promise<boolean> {
-    try {
-      return await this.#index.isListedIn(storeId, hash);
-    } catch (error) {
-      console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
-      return false;
     }
   }
 }

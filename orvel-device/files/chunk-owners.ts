@@ -1,19 +1,15 @@
 import { errorMessage } from '../../sdk/util/errors';
-import {
-  type ChunkConnection,
-  type ChunkDatabase,
-  hasChunkOwners,
-  IN_LIST,
-  noteChunkOwners,
-} from './chunk-database';
+import { type ChunkConnection, type ChunkDatabase, IN_LIST } from './chunk-database';
 import { localStoreIds, type StoreSources, storeDatabase } from './local-stores';
 import { filePages } from './row-pages';
 
 /** In place of a source: this device fetched the chunk for the store, or wrote it there. */
 const HERE = '';
 
-/** In place of a source, and with no hash: the store's earlier chunks could not be looked up yet. */
-const UNREAD = 'unread';
+/** The database's own number says whether the notes of owners were lost, and are to be looked up. */
+const IS_LOST = 'PRAGMA user_version';
+const NOTE_LOSS = `${IS_LOST} = 1`;
+const NOTE_FOUND = `${IS_LOST} = 0`;
 
 /**
  * Remembers for which stores this device has each chunk. That a store lists one says nothing: whoever
@@ -22,14 +18,13 @@ const UNREAD = 'unread';
 export class ChunkOwners {
   readonly #database: ChunkDatabase;
   #sources: StoreSources | undefined;
-  /** Once for each time the database is opened. */
-  #adoption: { db: ChunkConnection; end: Promise<void> } | undefined;
+  #lookUp: Promise<void> | undefined;
 
   constructor(database: ChunkDatabase) {
     this.#database = database;
   }
 
-  /** Where to look up the owners of chunks that were stored before owners were noted. */
+  /** Where to look up the owners of chunks when the notes of them were lost. */
   setSources(sources: StoreSources): void {
     this.#sources = sources;
   }
@@ -53,8 +48,7 @@ export class ChunkOwners {
 
   /** Lets the stores' lists count once more after the notes were lost, or nobody could read a file. */
   async lookUpAgain(): Promise<void> {
-    noteChunkOwners(await this.#database.open(), false);
-    this.#adoption = undefined;
+    (await this.#database.open()).run(NOTE_LOSS, []);
   }
 
   async isOwner(storeId: string, hash: string): Promise<boolean> {
@@ -78,59 +72,32 @@ export class ChunkOwners {
 
   async #open(): Promise<ChunkConnection> {
     const db = await this.#database.open();
-    if (this.#sources && this.#adoption?.db !== db) {
-      const end = adoptEarlierChunks(db, this.#sources).catch((error) => {
-        this.#adoption = undefined; // such as a full disk: the next use tries again
-        throw error;
+    if (this.#sources && db.get<{ user_version: number }>(IS_LOST, [])?.user_version) {
+      this.#lookUp ??= lookUpOwners(db, this.#sources).finally(() => {
+        this.#lookUp = undefined;
       });
-      this.#adoption = { db, end };
+      await this.#lookUp;
     }
-    await this.#adoption?.end;
     return db;
   }
 }
 
 /**
- * Earlier chunks count for every store that lists them by now, this once: any later listing may be by
- * somebody who fishes for them. A store that cannot be read must not shut off the files of the others,
- * nor lose its own: it is read at a later start, with whatever it lists by then.
+ * Gives the chunks to every store that lists them by now, this once: any later listing may be by somebody who
+ * fishes for them. A store that cannot be read must not shut off the files of the others.
  */
-async function adoptEarlierChunks(db: ChunkConnection, sources: StoreSources): Promise<void> {
-  const isFirst = !hasChunkOwners(db);
-  const unread = db.all<{ storeId: string }>(
-    "SELECT storeId FROM ChunkOwners WHERE hash = '' AND sourceId = ?",
-    [UNREAD],
-  );
+async function lookUpOwners(db: ChunkConnection, sources: StoreSources): Promise<void> {
   for (const storeId of localStoreIds(sources)) {
-    if (!isFirst && !unread.some((store) => store.storeId === storeId)) continue;
-    let isRead = true;
-    for await (const hashes of listedChunks(sources, storeId)) {
-      if (hashes) claimIn(db, storeId, hashes, HERE);
-      else isRead = false;
+    try {
+      for await (const page of filePages(storeDatabase(sources, storeId))) {
+        const hashes = page.flatMap(({ chunkHashes = [] }) => chunkHashes);
+        claimIn(db, storeId, hashes, HERE);
+      }
+    } catch (error) {
+      console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
     }
-    if (!isRead) claimIn(db, storeId, [''], UNREAD);
-    else
-      db.run("DELETE FROM ChunkOwners WHERE hash = '' AND storeId = ? AND sourceId = ?", [
-        storeId,
-        UNREAD,
-      ]);
   }
-  if (isFirst) noteChunkOwners(db);
-}
-
-/** In pages. The first that cannot be read is the last, and undefined. */
-async function* listedChunks(
-  sources: StoreSources,
-  storeId: string,
-): AsyncGenerator<string[] | undefined> {
-  try {
-    for await (const page of filePages(storeDatabase(sources, storeId))) {
-      yield page.flatMap(({ chunkHashes = [] }) => chunkHashes);
-    }
-  } catch (error) {
-    console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
-    yield undefined;
-  }
+  db.run(NOTE_FOUND, []);
 }
 
 function claimIn(

@@ -18,7 +18,6 @@ import {
   type ReadableStores,
   type SharerDialler,
 } from './chunk-exchange';
-import { ChunkIndex } from './chunk-index';
 import type { ChunkPeer } from './chunk-source';
 import { FileCollector } from './collector';
 import type { FileContext } from './context';
@@ -41,7 +40,6 @@ export interface FileServiceOptions extends StoreSources {
 export class FileService {
   readonly #context: FileContext;
   readonly #abort = new AbortController();
-  readonly #index: ChunkIndex;
   readonly #exchange: ChunkExchange;
   readonly #collector: FileCollector;
   #migration: Promise<ChunkMigrationResult> | undefined;
@@ -54,8 +52,7 @@ export class FileService {
     storage.owners.setSources(options);
     const disuse = new DisuseLog(storage.database);
     this.#context = { sources: options, storage, disuse, wereRead, signal: this.#abort.signal };
-    this.#index = new ChunkIndex(options);
-    this.#exchange = new ChunkExchange(storage, this.#index, storeIdsReadableBy, dialSharers);
+    this.#exchange = new ChunkExchange(storage, storeIdsReadableBy, dialSharers);
     this.#collector = new FileCollector(this.#context);
   }
 
@@ -84,7 +81,6 @@ export class FileService {
     const { sources } = this.#context;
     const problems: string[] = [];
     let contexts = 0;
-    this.#index.forget();
     for (const storeId of localStoreIds(sources)) {
       try {
         const { dataContext, db } = await openLocalStore(sources, storeId);
@@ -149,7 +145,6 @@ export class FileService {
     this.#abort.abort(new Error('interrupted'));
     if (this.#isInstalled) resetChunkStore();
     this.#exchange.dispose();
-    this.#index.dispose();
     await Promise.allSettled([this.#collector.dispose(), this.#migration]);
     this.#context.storage.close();
   }

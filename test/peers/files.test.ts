@@ -108,8 +108,14 @@ test('a chunk goes only to those who may, at that moment, read a store that list
   const unlisted = hashBytes(Uint8Array.of(2));
   await ofAlice.storage.put(unlisted, Uint8Array.of(2));
   const hashes = [file.chunkHashes![0], diary.chunkHashes![0], unlisted];
+  const storeIds = [group.dataContextId, alice.userId];
   const served = (link: ChunkLink) =>
-    Promise.all(hashes.map(async (hash) => (await link.answer({ hash })) !== undefined));
+    Promise.all(
+      hashes.map(async (hash) => {
+        const answers = storeIds.map((storeId) => link.answer({ hash, storeId }));
+        return (await Promise.all(answers)).some(Boolean);
+      }),
+    );
   const stranger = openDevice(t, await openPerson('Mallory'));
   const impostor = { ...stranger, identity: { ...stranger.identity, userId: bob.userId } };
   const toBob = join(ofBob, ofAlice);
@@ -139,8 +145,7 @@ test("listing the hash of another store's chunk brings nobody its bytes, nor a w
     forgeChange({ tableName: 'Files', recordId: bait.fileId, value: bait }),
   ]);
   const storeId = group.dataContextId;
-  const isServed = async (link: ChunkLink) =>
-    [await link.answer({ hash, storeId }), await link.answer({ hash })].some(Boolean);
+  const isServed = async (link: ChunkLink) => Boolean(await link.answer({ hash, storeId }));
 
   // Alice may look at what is hers, but neither a package nor her other device can pass it on.
   assert.ok(await Files(group).getFileContents(bait.fileId));
@@ -165,26 +170,15 @@ test("listing the hash of another store's chunk brings nobody its bytes, nor a w
   assert.equal(await isServed(toRestarted), true, 'a file that Alice copies there is shared');
 });
 
-test('a chunk from before its stores were noted is shared with those that list it by then', async (t) => {
-  const { alice, group, file, ofAlice, ofBob } = await shareFile(t, Uint8Array.of(1));
-  const older = await ofAlice.storage.database.open();
-  older.run('DROP TABLE ChunkOwners', []);
-  older.run('DROP TRIGGER OwnedChunkDeleted', []);
-  older.run('PRAGMA user_version = 0', []);
-  ofAlice.storage.close();
+test('a chunk whose stores are known no more is shared with those that list it by then', async (t) => {
+  const { group, file, ofAlice, ofBob } = await shareFile(t, Uint8Array.of(1));
+  const { database, owners } = ofAlice.storage;
+  (await database.open()).run('DELETE FROM ChunkOwners', []);
   const link = join(ofBob, ofAlice);
-  const request = { hash: file.chunkHashes![0] };
-  const reopened = await ofAlice.storage.database.open();
-  const full = t.mock.method(reopened, 'run', () => assert.fail('disk is full'));
-  await assert.rejects(link.answer(request), /disk is full/);
-  full.mock.restore();
-  const disk = t.mock.method(alice.databaseOf(group.dataContextId), 'all', () =>
-    Promise.reject(new Error('disk I/O error')),
-  );
+  const request = { hash: file.chunkHashes![0], storeId: group.dataContextId };
   assert.equal(await link.answer(request), undefined);
-  disk.mock.restore();
-  ofAlice.storage.close();
-  assert.ok(await link.answer(request), 'a store that could not be read is read at the next start');
+  await owners.lookUpAgain();
+  assert.ok(await link.answer(request));
 });
 
 test('wrong bytes, failures and silence are passed over, and strangers are never asked', async (t) => {

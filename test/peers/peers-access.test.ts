@@ -36,7 +36,10 @@ test('a stranger is noted, is sent nothing, gets nothing by asking, and is gone 
   for (const [name, request] of [...stores, newid()].flatMap(readingCalls)) {
     assert.equal(await stranger.ask(name, { ...request, userId: host.userId }), NOT_SHARED);
   }
-  assert.equal((await stranger.ask('files.chunk', { hash })) ?? 'nothing', 'nothing');
+  assert.equal(
+    (await stranger.ask('files.chunk', { hash, storeId: groupId })) ?? 'nothing',
+    'nothing',
+  );
   const report = { connectionSlotsAvailable: 9, stores: [] };
   assert.equal((await stranger.ask('net.info', report)) ?? 'nothing', 'nothing');
 
@@ -127,13 +130,16 @@ test('a member is answered by the role of the moment, on a link that stays open'
     assert.equal(typeof (await other.ask(name, request)), 'object');
     assert.equal(await other.ask(name, { ...request, store: founder.userId }), NOT_SHARED);
   }
-  assert.ok((await other.ask('files.chunk', { hash })) instanceof Uint8Array);
+  assert.ok((await other.ask('files.chunk', { hash, storeId: groupId })) instanceof Uint8Array);
 
   await founder.call('setRole', groupId, member.userId);
   for (const [name, request] of readingCalls(groupId)) {
     assert.equal(await other.ask(name, request), NOT_SHARED);
   }
-  assert.equal((await other.ask('files.chunk', { hash })) ?? 'nothing', 'nothing');
+  assert.equal(
+    (await other.ask('files.chunk', { hash, storeId: groupId })) ?? 'nothing',
+    'nothing',
+  );
 });
 
 test('a contract call dials its device, and a new link has a router of its own', async (t) => {
