@@ -65,11 +65,11 @@ test('links to Readers alone cover no store, and close no ring, as they pass on 
     assert.equal(plan(stores, states).dialled, expected, stores[0]);
 });
 
-test('the devices of one person cover no store alone, and lie side by side in its ring', () => {
+test('the devices of one person lie side by side in the ring, which joins whom they cover to others', () => {
   const owners = { a: 'Mo', b: 'Mo', n: 'Mo', y: 'Ben', z: 'Cat' };
   const cases: [string, string, Record<string, DeviceState>][] = [
     ['y', 'abny', { a: CONNECTED, b: CONNECTED, n: CONNECTED }],
-    ['ay', 'abnyz', {}],
+    ['aby', 'abnyz', {}],
     ['', 'abyz', { y: CONNECTED, z: CONNECTED }],
     ['', 'aby', { a: CONNECTED, b: CONNECTED, y: WAITING }],
     ['ab', 'abn', {}],

@@ -28,52 +28,31 @@ export interface ConnectionPlan {
   coverage: StoreCoverage[];
 }
 
-/**
- * Whom a device counts for: one person can have any number, all of which may take what is written and pass nothing on. Each
- * of the user's own counts for itself.
- */
-function personOf(device: KnownDevice, localDevice: PlanInput['localDevice']): string {
-  return device.userId === localDevice.userId ? deviceKeyOf(device) : device.userId;
-}
-
 /** Whom to dial now. Every store gets its two connections before any gets more. */
 export function planConnections(input: PlanInput): ConnectionPlan {
-  const { localDevice, stores, stateOf, sharersOf, freeSlots } = input;
+  const { stores, stateOf, sharersOf, freeSlots } = input;
   const toDial = new Set<KnownDevice>();
   const choose = (device: KnownDevice, slots = freeSlots) => {
     if (toDial.size < slots) toDial.add(device);
     return toDial.has(device);
   };
-  const peopleAmong = (devices: readonly KnownDevice[]) =>
-    new Set(devices.map((device) => personOf(device, localDevice)));
   const cover = (storeId: string, devices: readonly KnownDevice[]) => {
     const sharers = sharersOf(storeId);
     const connected = devices.filter((device) => sharers.includes(deviceKeyOf(device)));
     const underWay = devices.filter(
       (device) => toDial.has(device) || stateOf(device).phase === 'dialling',
     );
-    // Fewest failures first, or two dead devices of the user's own would keep all others waiting.
-    const due = devices
-      .filter((device) => !toDial.has(device) && stateOf(device).phase === 'due')
-      .sort((a, b) => stateOf(a).failures - stateOf(b).failures);
     const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
-    const wantedPeople = Math.min(CONNECTIONS_PER_STORE, peopleAmong(devices).size);
-    const picks: KnownDevice[] = [];
-    for (;;) {
-      const links = [...connected, ...underWay, ...picks];
-      const people = peopleAmong(links);
-      const ofSomebodyElse = due.find((device) => !people.has(personOf(device, localDevice)));
-      const another = due.find((device) => !picks.includes(device));
-      const pick =
-        (people.size < wantedPeople && ofSomebodyElse) || (links.length < wanted && another);
-      if (!pick) break;
-      picks.push(pick);
-    }
+    const linkCount = connected.length + underWay.length;
+    // Fewest failures first, or two dead devices of the user's own would keep all others waiting.
+    const picks = devices
+      .filter((device) => !toDial.has(device) && stateOf(device).phase === 'due')
+      .sort((a, b) => stateOf(a).failures - stateOf(b).failures)
+      .slice(0, Math.max(0, wanted - linkCount));
     // Both ends make room for a store that is in touch with nobody. Waiting for a slot, full ones never met.
-    const isAlone = connected.length + underWay.length === 0;
-    const slots = isAlone ? Math.max(freeSlots, 1) : freeSlots;
+    const slots = linkCount === 0 ? Math.max(freeSlots, 1) : freeSlots;
     return {
-      isCovered: connected.length >= wanted && peopleAmong(connected).size >= wantedPeople,
+      isCovered: connected.length >= wanted,
       isLimitedByCapacity: picks.map((device) => choose(device, slots)).includes(false),
     };
   };
