@@ -1,7 +1,6 @@
 import type { FileService } from '../files/file-service';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
-import type { Network } from '../net/managers';
 import { SyncEngine } from '../sync/sync-engine';
 import type { SyncRules } from '../sync/types';
 import { noteLastSeen } from './last-seen';
@@ -21,11 +20,7 @@ export class Mesh {
   readonly #partings = new Set<Promise<void>>();
 
   /** Make it before the manager is given its first connection. */
-  constructor(
-    { connectionManager: manager }: Pick<Network, 'connectionManager'>,
-    files: FileService,
-    rules: SyncRules,
-  ) {
+  constructor(manager: ConnectionManager, files: FileService, rules: SyncRules) {
     const { userContext, localDevice } = manager;
     const elections = new StoreElections({
       get deviceId() {
@@ -41,8 +36,7 @@ export class Mesh {
     });
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
-      isPartner: (storeId, deviceId) =>
-        elections.isPartner(storeId, deviceId) || isShownByTwo(manager, deviceId),
+      isPartner: (storeId, deviceId) => elections.isPartner(storeId, deviceId),
     });
     this.elections = elections;
     this.syncEngine = syncEngine;
@@ -100,9 +94,4 @@ export class Mesh {
       console.error('Could not catch up with the other devices:', error);
     });
   }
-}
-
-/** The elections know the second of them by another id. */
-function isShownByTwo(manager: ConnectionManager, deviceId: string): boolean {
-  return manager.getLinks().filter(({ device }) => device.deviceId === deviceId).length > 1;
 }

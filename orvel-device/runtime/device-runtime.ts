@@ -105,7 +105,7 @@ export class DeviceRuntime {
       dialSharers,
     });
     const rules = groupAccessRules(() => localDevice.keys);
-    this.mesh = new Mesh(this, this.files, rules);
+    this.mesh = new Mesh(this.connectionManager, this.files, rules);
     this.mentionWatch = new MentionWatch(userContext);
     this.mailbox = new Mailbox(connectionManager.cloudServer);
     this.invites = new InvitesService(this, this.mailbox);
