@@ -46,7 +46,7 @@ test('a save reaches a device two links away by itself', async (t) => {
   await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
 });
 
-test('a notice brings a small change along, and only a catch-up is answered by one', async (t) => {
+test('a notice brings a small change along, and is answered by none', async (t) => {
   const [a, b, c] = [await openDevice(t), await openDevice(t), await openDevice(t)];
   const callsToA: string[] = [];
   connectEngines(a, b, (name, _request, from) => {
@@ -64,9 +64,7 @@ test('a notice brings a small change along, and only a catch-up is answered by o
     assert.deepEqual(await callsUntilAllHave(), []);
   });
   await a.notes.bulkSave(Array.from({ length: 3000 }, note));
-  await eventually(() => assert.ok(callsToA.includes('sync.changed')));
-  const calls = await callsUntilAllHave();
-  assert.ok(calls.indexOf('sync.changed') > calls.lastIndexOf('sync.list'));
+  assert.ok(!(await callsUntilAllHave()).includes('sync.changed'));
 });
 
 test('a device tells while another has yet to read all that it has', async (t) => {

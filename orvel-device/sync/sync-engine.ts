@@ -206,9 +206,9 @@ export class SyncEngine {
     for (const link of this.#linksSharing(storeId)) {
       const { deviceId } = link.peer;
       if (!this.#isPartner(storeId, deviceId)) continue;
-      const isEcho = news.every(({ sourceDeviceId }) => sourceDeviceId === deviceId);
-      if (isEcho) link.announceEcho(storeId, countRecords(news));
-      else if (news.some(({ isLocal }) => isLocal)) link.announce(storeId);
+      // Its own changes it reads back at its next poll, and passes by.
+      if (news.every(({ sourceDeviceId }) => sourceDeviceId === deviceId)) continue;
+      if (news.some(({ isLocal }) => isLocal)) link.announce(storeId);
       else link.announceAfterPull(storeId);
     }
   }
@@ -225,13 +225,13 @@ export class SyncEngine {
   /** Other stores may be shared now, and a device that has become a Writer has more to give. */
   #reshareSoon(): void {
     // Not in this turn: those who keep the authority have yet to hear of the commit.
-    queueMicrotask(() => void this.#pullAll());
+    queueMicrotask(() => void this.#pullAll({ onlyIfChanged: true }));
   }
 
-  async #pullAll(): Promise<void> {
+  async #pullAll(telling?: { onlyIfChanged: boolean }): Promise<void> {
     await Promise.all(
       [...this.#links].map(async (link) => {
-        await link.exchangeStores();
+        await link.exchangeStores(telling);
         await Promise.all(link.sharedStoreIds.map((storeId) => link.pull(storeId)));
       }),
     );
@@ -268,9 +268,4 @@ export class SyncEngine {
   #linksSharing(storeId: string): SyncLink[] {
     return [...this.#links].filter((link) => link.sharedStoreIds.includes(storeId));
   }
-}
-
-function countRecords(news: readonly CommitSummary[]): number {
-  const written = news.flatMap(({ recordIdsByTableName }) => [...recordIdsByTableName.values()]);
-  return written.reduce((count, recordIds) => count + recordIds.size, 0);
 }

@@ -43,20 +43,14 @@ export class SyncLink {
   readonly #pullsByStoreId = new Map<string, RunningPull>();
   /** Where our log ended when the peer last read to its end. Absent while it is catching up. */
   readonly #servedEndsByStoreId = new Map<string, number>();
-  /** How many of the peer's own changes are here that it has not been told of. */
-  readonly #echoCountsByStoreId = new Map<string, number>();
   /** One round at a time: the peer chooses how often it offers, and how long its answers are. */
   readonly #askForGrants = coalesce(() => this.#fetchGrants());
   readonly #askForLostRoles = coalesce(() => this.#fetchEndsOfOwnRoles());
   #ourStoreIds: readonly string[] = [];
   /** Absent until the peer has told. */
   #theirStoreIds: readonly string[] | undefined;
-  /** What it has told last, as it came. */
-  #lastTelling: { stores: readonly string[] } | undefined;
-  /** Two that crossed on the way differed, and either may be the later. */
-  #isInDoubt = false;
-  /** What the peer was last told; absent until it has been told anything. */
-  #toldStoreIds: string | undefined;
+  /** The stores that the peer was last told of. */
+  #toldStoreIds = '';
   #isDisposed = false;
 
   constructor(peer: SyncPeer, host: LinkHost) {
@@ -89,11 +83,8 @@ export class SyncLink {
     if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
     if (name === 'sync.stores') {
       const telling = parseRequest(name, requestSchemas.stores, request);
-      this.#lastTelling = telling;
-      const readable = await this.#readableStoreIds();
-      // It may have told more since, in an answer to us, and would not repeat that.
-      const isLast = telling === this.#lastTelling;
-      this.#share(readable, isLast ? telling.stores : this.#theirStoreIds);
+      this.#share(this.#ourStoreIds, telling.stores);
+      this.#share(await this.#readableStoreIds(), this.#theirStoreIds);
       this.#toldStoreIds = this.#ourStoreIds.join();
       return { stores: this.#ourStoreIds };
     }
@@ -116,24 +107,24 @@ export class SyncLink {
     return page;
   }
 
-  /** Tells the peer which stores it may read, when that has changed. Never fails. */
-  async exchangeStores(): Promise<void> {
+  /**
+   * Tells the peer which stores it may read, and hears which it lets us read. Never fails: the next poll tells again, also
+   * because two tellings that cross on the way may leave the older one in force.
+   */
+  async exchangeStores({ onlyIfChanged = false } = {}): Promise<void> {
     const stores = await this.#readableStoreIds();
     void this.#askForGrants();
     void this.#askForLostRoles();
-    // A stranger is sent nothing.
-    if (!this.#isInDoubt && stores.join() === (this.#toldStoreIds ?? '')) return;
+    const toldBefore = this.#toldStoreIds;
+    const isStranger = stores.length === 0 && !toldBefore; // who is sent nothing
+    if (isStranger || (onlyIfChanged && stores.join() === toldBefore)) return;
     this.#toldStoreIds = stores.join();
     this.#share(stores, this.#theirStoreIds);
-    const before = this.#lastTelling;
     try {
       const answer = await ask(this.peer, 'sync.stores', { stores }, answerSchemas.stores);
-      const crossing = this.#lastTelling === before ? answer : this.#lastTelling;
-      this.#isInDoubt = crossing?.stores.join() !== answer.stores.join(); // asked again at the next poll
-      this.#lastTelling = answer;
       this.#share(this.#ourStoreIds, answer.stores);
     } catch {
-      this.#toldStoreIds = undefined; // told again at the next poll
+      this.#toldStoreIds = toldBefore;
     }
   }
 
@@ -172,16 +163,6 @@ export class SyncLink {
     else this.announce(storeId);
   }
 
-  /**
-   * Counts changes that came from the peer itself. It hears of them with the next notice. If they are more than that
-   * has room for, it is told at a quiet time, or it would read them all back when it connects again.
-   */
-  announceEcho(storeId: string, changeCount: number): void {
-    const count = (this.#echoCountsByStoreId.get(storeId) ?? 0) + changeCount;
-    this.#echoCountsByStoreId.set(storeId, count);
-    if (count >= NOTICE_PAGE_SIZE) this.announceAfterPull(storeId);
-  }
-
   dispose(): void {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
@@ -189,7 +170,6 @@ export class SyncLink {
   }
 
   async #sendNotice(store: string): Promise<void> {
-    this.#echoCountsByStoreId.delete(store);
     // Without its page the notice still makes the peer ask, and the failure shows there.
     const brought = await this.#pageToBring(store).catch(() => undefined);
     const appliedAt =
