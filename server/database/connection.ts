@@ -14,12 +14,6 @@ const LONGEST_KEPT_WRITE = 100_000;
 
 const OUT_OF_TIME = new Error('The query takes too long');
 
-/** As SQLite answers it. */
-interface LogLength {
-  log: number;
-  checkpointed: number;
-}
-
 /** An open file with the statements it has compiled: running a kept one takes a quarter of the time. */
 export class Connection {
   readonly #sqlite: SqliteConnection;
@@ -98,17 +92,6 @@ export class Connection {
     } finally {
       this.#sqlite.pragma('synchronous = FULL');
     }
-  }
-
-  /** In pages. Of the write-ahead log, some may have been copied into the file already. */
-  logLength(): { pageCount: number; copiedCount: number } {
-    const [length] = this.#sqlite.pragma('wal_checkpoint(NOOP)') as [LogLength];
-    return { pageCount: length.log, copiedCount: length.checkpointed };
-  }
-
-  /** The length at which a commit shortens the log by itself, on this thread. */
-  limitLog(pageCount: number): void {
-    this.#sqlite.pragma(`wal_autocheckpoint = ${pageCount}`);
   }
 
   close(): void {

@@ -12,7 +12,7 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import { newDbSecret } from '../../sdk/identity/credential-record';
 import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import { newid } from '../../sdk/util/ids';
-import { nextTurn, sleep } from '../../sdk/util/timers';
+import { nextTurn } from '../../sdk/util/timers';
 import {
   ensureScratchHome,
   TEST_DB_SECRET,
@@ -258,28 +258,6 @@ test('steady writes keep the log short, and a kill while it is copied loses none
     await db.exec('DELETE FROM Notes WHERE length(title) > 100');
     db.close();
   }
-});
-
-test('closing leaves nothing in the log, also while it is being copied', async () => {
-  const db = await storeWithNote();
-  for (let delayMs = 20; delayMs < 40; delayMs += 2) {
-    await db.exec('INSERT INTO Notes VALUES (hex(randomblob(10000000)))');
-    await sleep(delayMs);
-    db.close();
-    assert.equal(existsSync(`${storeFilePath(db.userId)}-wal`), false, `after ${delayMs} ms`);
-  }
-});
-
-test('a vacuum shrinks the file, also when it is asked for while the log is being copied', async () => {
-  const db = await storeWithNote();
-  for (let delayMs = 5; delayMs < 35; delayMs += 5) {
-    await db.exec('INSERT INTO Notes VALUES (hex(randomblob(20000000)))');
-    await sleep(delayMs);
-    await db.exec('DELETE FROM Notes');
-    await db.vacuum();
-    assert.ok(statSync(storeFilePath(db.userId)).size < 100_000, `after ${delayMs} ms`);
-  }
-  db.close();
 });
 
 test('a store that was made with small pages still opens, and keeps them', async () => {

@@ -10,7 +10,6 @@ import { allowedPragmaOf, Connection, paramsToBindings } from './connection';
 import { flushLog, openForReading, openForWriting } from './encrypted-file';
 import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
 import { storeFilePath } from './paths';
-import { StoreLog } from './store-log';
 import { vacuumInThread } from './vacuum';
 
 export type DbSecretProvider = () => string | Promise<string>;
@@ -19,7 +18,6 @@ interface Connections {
   path: string;
   writer: Connection;
   reader: Connection;
-  log: StoreLog;
 }
 
 const NOT_OPEN = 'Database not open';
@@ -113,9 +111,7 @@ export class DBServer implements TransactionalDatabase {
       return this.runInTransaction(() => this.execSync(sql, params), options);
     }
     this.#writeCount++;
-    const { writer, log } = this.#opened(NOT_OPEN);
-    log.noteWrite();
-    return writer.runAlone(sql, params);
+    return this.#opened(NOT_OPEN).writer.runAlone(sql, params);
   }
 
   /** In a process of its own too. Reads go on meanwhile, and other writes wait. */
@@ -140,11 +136,8 @@ export class DBServer implements TransactionalDatabase {
   }
 
   execSync(sql: string, params: SqlParams = []): { changes: number } {
-    const { writer, log } = this.#opened(
-      'Database not open. Call openDb() first or use async exec().',
-    );
+    const { writer } = this.#opened('Database not open. Call openDb() first or use async exec().');
     this.#writeCount++;
-    log.noteWrite();
     return writer.run(sql, params);
   }
 
@@ -185,7 +178,6 @@ export class DBServer implements TransactionalDatabase {
     this.#opening = undefined;
     untrackOpenFile(this);
     // The last connection to close folds the log into the file, and only the writer can.
-    connections?.log.close();
     connections?.reader.close();
     connections?.writer.close();
   }
@@ -216,20 +208,12 @@ export class DBServer implements TransactionalDatabase {
     await this.openDb();
     const key = await this.#getDbSecret();
     while (this.#otherWriter !== undefined) await this.whenWritable();
-    const { log } = this.#opened(NOT_OPEN);
-    const writing = log.whenIdle().then(() => {
-      this.#opened(NOT_OPEN); // it may have been closed, and its file removed
-      return write(storeFilePath(this.userId, this.groupId), key);
-    });
-    this.#holdWrites(writing);
-    return writing;
-  }
-
-  #holdWrites(until: Promise<unknown>): void {
+    const writing = write(this.#opened(NOT_OPEN).path, key);
     const release = () => {
       this.#otherWriter = undefined;
     };
-    this.#otherWriter = until.then(release, release);
+    this.#otherWriter = writing.then(release, release);
+    return writing;
   }
 
   async #open(isCurrent: () => boolean): Promise<void> {
@@ -241,12 +225,7 @@ export class DBServer implements TransactionalDatabase {
     const writer = new Connection(openForWriting(path, key));
     try {
       const reader = new Connection(openForReading(path, key));
-      const holdWrites = (until: Promise<void>) => {
-        if (this.#otherWriter === undefined) this.#holdWrites(until);
-      };
-      const isHeld = () => this.#otherWriter !== undefined;
-      const log = new StoreLog({ path, key, writer, holdWrites, isHeld });
-      this.#connections = { path, writer, reader, log };
+      this.#connections = { path, writer, reader };
     } catch (error) {
       writer.close();
       throw error;

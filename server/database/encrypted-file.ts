@@ -14,7 +14,8 @@ const GENERATED_KEY = /^[\w-]{43}$/;
 
 /** The size of a page. Each is sealed by itself, so fewer and larger ones make a catch-up faster. */
 const PAGE_BYTES = 16 * 1024;
-const PAGES_BETWEEN_CHECKPOINTS = 500;
+/** The length at which a commit copies the write-ahead log into the file. That takes some 50 ms, and more for a longer one. */
+const LONGEST_LOG_PAGES = 2000;
 
 /** Creates the file when it is missing. */
 export function openForWriting(path: string, key: string): SqliteConnection {
@@ -22,7 +23,7 @@ export function openForWriting(path: string, key: string): SqliteConnection {
   return openWithKey(path, key, {}, (connection) => {
     connection.pragma(`page_size = ${PAGE_BYTES}`); // a file that exists keeps its own
     connection.pragma('journal_mode = WAL');
-    connection.pragma(`wal_autocheckpoint = ${PAGES_BETWEEN_CHECKPOINTS}`);
+    connection.pragma(`wal_autocheckpoint = ${LONGEST_LOG_PAGES}`);
     connection.pragma(`journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES}`);
     // The driver's default for a write-ahead log may lose the last commits when the power fails.
     connection.pragma('synchronous = FULL');
