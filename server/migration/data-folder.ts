@@ -15,19 +15,14 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { errorMessage } from '../../sdk/util/errors';
 import { getUserHomeDirectory } from '../base/host-paths';
 import { MachineFault } from '../base/machine-faults';
 import { getDesktop } from '../desktop/current';
-import { tryInstanceLock } from '../desktop/system/instance-lock';
-import { copyAfresh, hasEntry, logMigration, renameOrCopy } from './move-folders';
+import { copyAfresh, logMigration, renameOrCopy } from './move-folders';
 
-const STALE = '.stale-';
 const SENTINEL = '.migrated-from-userdata';
-/** A database beside the log of another is a corrupt one. */
-const DATABASE_SUFFIXES = ['', '-wal', '-shm', '-journal'];
-const COMPANION_SUFFIX = /-(wal|shm|journal)$/;
 
 const oldDataDir = () => join(getDesktop().app.paths.userData, 'orvel-data');
 const newDataDir = () => join(getUserHomeDirectory(), 'orvel', 'data');
@@ -39,9 +34,10 @@ let failure: MachineFault | undefined;
 export function migrateDataDir(): void {
   const [source, target] = [oldDataDir(), newDataDir()];
   failure = undefined;
+  if (process.env.DB_NAME) return; // a further instance must not replace files under the first one
   try {
     if (!existsSync(source) || isSameFolder(source, target) || isMigrated()) return;
-    whileNoOtherRuns(() => copyIn(source, target));
+    copyIn(source, target);
   } catch (error) {
     console.warn(`[Migration] Failed to copy app data from ${source}:`, error);
     failure = new MachineFault(
@@ -84,19 +80,6 @@ export async function cleanupOldDataDir(): Promise<void> {
   logMigration(`Cleaned up old data directory: ${path}`);
 }
 
-/** The primary process holds the lock already. A further one must not replace files under it. */
-function whileNoOtherRuns(work: () => void): void {
-  const lock = process.env.DB_NAME
-    ? tryInstanceLock(getDesktop().app.paths.userData)
-    : { release() {} };
-  if (!lock) return;
-  try {
-    work();
-  } finally {
-    lock.release();
-  }
-}
-
 /** The application never starts on half a copy: it is made beside the data folder, then moved in. */
 function copyIn(source: string, target: string): void {
   logMigration(`Copying app data: ${source} → ${target}`);
@@ -107,7 +90,7 @@ function copyIn(source: string, target: string): void {
     copyAfresh(realpathSync(source), draft);
     rmSync(join(draft, SENTINEL), { force: true });
     flushFiles(draft);
-    moveIn(draft, target, STALE + time.replaceAll(':', '-'));
+    moveIn(draft, target, `.stale-${time.replaceAll(':', '-')}`);
   } finally {
     rmSync(draft, { recursive: true, force: true }); // on a full disk, it holds the last room
   }
@@ -128,43 +111,23 @@ function flushFiles(folder: string): void {
   }
 }
 
-/** What stands in the way is renamed aside, a database with all its companions. */
+/** Renames aside what stands in the way, a database with its log: beside another log it would be a corrupt one. */
 function moveIn(draft: string, target: string, staleMark: string): void {
-  const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory();
-  const databaseNames = new Set(
-    readdirSync(draft).map((name) => name.replace(COMPANION_SUFFIX, '')),
-  );
-  for (const name of databaseNames) {
-    const [from, to] = [join(draft, name), join(target, name)];
-    const isMerged = hasEntry(from) && lstatSync(from).isDirectory() && isFolder(to);
-    if (isMerged) moveIn(from, to, staleMark);
-    const suffixes = DATABASE_SUFFIXES.filter((suffix) => suffix || !isMerged);
-    setAside(
-      to,
-      suffixes.filter((suffix) => hasEntry(to + suffix)),
-      staleMark,
-    );
-    for (const suffix of suffixes) {
-      if (hasEntry(from + suffix)) renameOrCopy(from + suffix, to + suffix);
-    }
+  const isFolderInBoth = (name: string) =>
+    lstatSync(join(draft, name)).isDirectory() &&
+    statSync(join(target, name), { throwIfNoEntry: false })?.isDirectory();
+  const databaseOf = (name: string) => name.replace(/-(wal|shm|journal)$/, '');
+  const names = readdirSync(draft);
+  const merged = names.filter(isFolderInBoth);
+  const moved = names.filter((name) => !merged.includes(name));
+  const replaced = new Set(moved.map(databaseOf));
+  for (const name of readdirSync(target)) {
+    const database = databaseOf(name);
+    const staleName = database + staleMark + name.slice(database.length);
+    if (replaced.has(database)) renameSync(join(target, name), join(target, staleName));
   }
-}
-
-/** Companions that an interrupted start has left behind follow their database, with its last commits. */
-function setAside(path: string, suffixes: string[], staleMark: string): void {
-  if (suffixes.length === 0) return;
-  const earlier = suffixes.includes('') ? undefined : lastSetAside(path);
-  const isFree = earlier && !suffixes.some((suffix) => hasEntry(earlier + suffix));
-  const stalePath = isFree ? earlier : path + staleMark;
-  for (const suffix of suffixes) renameSync(path + suffix, stalePath + suffix);
-}
-
-function lastSetAside(path: string): string | undefined {
-  const last = readdirSync(dirname(path))
-    .filter((name) => name.startsWith(basename(path) + STALE) && !COMPANION_SUFFIX.test(name))
-    .sort()
-    .at(-1);
-  return last && join(dirname(path), last);
+  for (const name of moved) renameOrCopy(join(draft, name), join(target, name));
+  for (const name of merged) moveIn(join(draft, name), join(target, name), staleMark);
 }
 
 function isSameFolder(first: string, second: string): boolean {

@@ -6,7 +6,6 @@ import { type TestContext, test } from 'node:test';
 import { installFakeDesktop } from '../../test/support/fake-desktop';
 import { writeFiles } from '../../test/support/package-folder';
 import { enterScratchHome } from '../../test/support/scratch';
-import { tryInstanceLock } from '../desktop/system/instance-lock';
 import { assertDataArrived, cleanupOldDataDir, getOldDataDirInfo } from './data-folder';
 import { migrateOrvelDirs } from './migrate-folders';
 
@@ -149,8 +148,6 @@ test('ended before any step, the copy is finished by the next start and nothing 
     ]);
     for (const text of Object.values(NEW_DATA))
       assert.ok(names.map(textOf).includes(text), `${text} at step ${lastStep}`);
-    const setAside = names.find((name) => textOf(name) === 'new a');
-    assert.equal(textOf(`${setAside}-wal`), 'new log', `at step ${lastStep}`);
     assert.deepEqual([tree('app'), readdirSync(join(home, 'orvel'))], [OLD_DATA, ['data']]);
   }
 });
@@ -167,14 +164,10 @@ test('the data also arrives in a folder that lies on another disk', (t) => {
   assert.deepEqual([files['orvel/data/dbs/a.sqlite'], SENTINEL in files], ['old a', true]);
 });
 
-test('a further instance leaves the data alone while another process holds the lock', (t) => {
+test('a further instance leaves the data to the first one', (t) => {
   const { home } = homeWith(t, OLD_DATA);
   process.env.DB_NAME = 'second';
   t.after(() => delete process.env.DB_NAME);
-  const lock = tryInstanceLock(join(home, 'app'));
   migrateOrvelDirs();
   assert.equal(existsSync(join(home, SENTINEL)), false);
-  lock?.release();
-  migrateOrvelDirs();
-  assert.equal(existsSync(join(home, SENTINEL)), true);
 });

@@ -72,6 +72,6 @@ export function copyAfresh(source: string, draft: string): void {
 }
 
 /** A link counts, wherever it leads. */
-export function hasEntry(path: string): boolean {
+function hasEntry(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }

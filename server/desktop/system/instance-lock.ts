@@ -91,8 +91,8 @@ export class InstanceLock {
   }
 }
 
-/** The bare lock, for a process that hears no launches. Nothing while another process holds it. */
-export function tryInstanceLock(folder: string): FileLock | undefined {
+/** Takes the bare lock. Nothing while another process holds it. */
+function tryInstanceLock(folder: string): FileLock | undefined {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     accessSync(folder, constants.W_OK); // a file that can only be read would be opened, and not locked
