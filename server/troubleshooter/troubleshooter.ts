@@ -42,6 +42,9 @@ import {
 
 type Check = [id: string, label: string, finding: Finding];
 
+const NO_CONNECTION_MANAGER = skip('Skipped — ConnectionManager not available.');
+const NO_NETWORK_MANAGER = skip('Skipped — NetworkManager not available.');
+
 /** A runtime that never boots, as when nobody is signed in, counts as not available. */
 const RUNTIME_WAIT_MS = 10_000;
 
@@ -61,11 +64,6 @@ export async function runChecks(
   manager?: ConnectionManager,
   network?: NetworkManager,
 ): Promise<NetworkCheckResult[]> {
-  const withManager = (check: (manager: ConnectionManager) => Finding | Promise<Finding>) =>
-    manager ? check(manager) : skip('Skipped — ConnectionManager not available.');
-  const withNetwork = (check: (network: NetworkManager) => Finding) =>
-    network ? check(network) : skip('Skipped — NetworkManager not available.');
-
   const dns = await checkDnsResolution();
   const internet = await checkInternetConnectivity();
   const localIp = await checkLocalIpDetection();
@@ -73,9 +71,18 @@ export async function runChecks(
   const stun = await checkStunReachability(iceServers);
   const turn = await checkTurnReachability(iceServers);
   // After the probes, which take seconds: the report tells how things stand when it is shown.
-  const connections = manager ? await liveConnections(manager) : [];
+  const links = manager ? await liveConnections(manager) : [];
   const devices = manager ? await otherDevices(manager) : [];
+  const protocols = network?.protocolManagers ?? [];
   const localAddress = getLocalIPAddress();
+
+  const live = (finding: Finding | undefined) => (manager && finding) || NO_CONNECTION_MANAGER;
+  const listed = (finding: Finding) => (network ? finding : NO_NETWORK_MANAGER);
+  const attempts = manager?.meshMetrics.snapshot();
+  const history = attempts && checkAttemptHistory(attempts, network, links.length);
+  const groups = manager && (await checkGroupMembership(manager.userContext));
+  const freeSlots = manager?.getNetworkInfo().connectionSlotsAvailable ?? 0;
+  const slots = manager && checkConnectionSlots(freeSlots, manager.MAX_CONNECTIONS);
 
   const checksByLayer: Record<NetworkCheckLayer, Check[]> = {
     'Local System': [
@@ -85,40 +92,20 @@ export async function runChecks(
       ['local-ip-detection', 'Local IP address detected', localIp],
     ],
     'Cloud Relay': [
-      [
-        'cloud-relay-ws',
-        'Cloud relay connection',
-        await withManager(() => checkRelayConnection(connections, internet)),
-      ],
-      [
-        'cloud-relay-latency',
-        'Cloud relay latency',
-        await withManager(() => checkRelayLatency(connections)),
-      ],
+      ['cloud-relay-ws', 'Cloud relay connection', live(checkRelayConnection(links, internet))],
+      ['cloud-relay-latency', 'Cloud relay latency', live(checkRelayLatency(links))],
     ],
     'Local Network': [
       [
         'local-server-running',
         'Local WebSocket server',
-        await withManager(() => checkLocalServer(connections, localAddress)),
+        live(checkLocalServer(links, localAddress)),
       ],
-      [
-        'lan-discovery',
-        'LAN peer discovery',
-        await withManager(() => checkLanDiscovery(localAddress)),
-      ],
+      ['lan-discovery', 'LAN peer discovery', live(checkLanDiscovery(localAddress))],
     ],
     'Protocol Support': [
-      [
-        'webrtc-sidecar',
-        'WebRTC sidecar (Go/Pion)',
-        withNetwork(({ protocolManagers }) => checkWebRtcSidecar(protocolManagers, connections)),
-      ],
-      [
-        'protocol-availability',
-        'Available protocols',
-        withNetwork(({ protocolManagers }) => checkProtocols(protocolManagers)),
-      ],
+      ['webrtc-sidecar', 'WebRTC sidecar (Go/Pion)', listed(checkWebRtcSidecar(protocols, links))],
+      ['protocol-availability', 'Available protocols', listed(checkProtocols(protocols))],
     ],
     'WebRTC / TURN': [
       ['ice-server-config', 'ICE server config', checkIceServerConfig(iceServers)],
@@ -126,42 +113,15 @@ export async function runChecks(
       ['turn-reachability', 'TURN relay reachability', turn],
     ],
     'Peer State': [
-      ['known-devices', 'Known devices', await withManager(() => checkKnownDevices(devices))],
-      [
-        'tracked-device-statuses',
-        'Connection attempt history',
-        await withManager((live) =>
-          checkAttemptHistory(live.meshMetrics.snapshot(), network, connections.length),
-        ),
-      ],
-      ['trust-levels', 'Trust level check', await withManager(() => checkTrustLevels(devices))],
-      [
-        'group-membership',
-        'Group membership',
-        await withManager(({ userContext }) => checkGroupMembership(userContext)),
-      ],
+      ['known-devices', 'Known devices', live(checkKnownDevices(devices))],
+      ['tracked-device-statuses', 'Connection attempt history', live(history)],
+      ['trust-levels', 'Trust level check', live(checkTrustLevels(devices))],
+      ['group-membership', 'Group membership', live(groups)],
     ],
     'Active Connections': [
-      [
-        'connection-count',
-        'Active connections',
-        await withManager(() => checkConnectionCount(connections)),
-      ],
-      [
-        'connection-health',
-        'Connection health',
-        await withManager(() => checkConnectionHealth(connections)),
-      ],
-      [
-        'connection-slots',
-        'Connection slots available',
-        await withManager((live) =>
-          checkConnectionSlots(
-            live.getNetworkInfo().connectionSlotsAvailable,
-            live.MAX_CONNECTIONS,
-          ),
-        ),
-      ],
+      ['connection-count', 'Active connections', live(checkConnectionCount(links))],
+      ['connection-health', 'Connection health', live(checkConnectionHealth(links))],
+      ['connection-slots', 'Connection slots available', live(slots)],
     ],
   };
   return NETWORK_CHECK_LAYERS.flatMap((layer) =>
