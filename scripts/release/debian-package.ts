@@ -110,7 +110,7 @@ Installed-Size: ${installedKiB}
 Section: utils
 Priority: optional
 Depends: libc6 (>= ${header.glibcVersionRuntime}), libstdc++6, libgcc-s1, chromium | google-chrome-stable | microsoft-edge-stable, gnome-keyring | libpam-kwallet5 | keepassxc, default-dbus-session-bus | dbus-session-bus, xdg-utils, pkexec | policykit-1
-Recommends: xdg-desktop-portal | zenity
+Recommends: zenity
 Suggests: git, nodejs, npm
 Description: offline-first, peer-to-peer collaboration for people and AI agents
  You hold your own keys. Your data lives in encrypted stores on your own

@@ -2,17 +2,13 @@ import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, type TestContext, test } from 'node:test';
-import { pathToFileURL } from 'node:url';
+import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
-import dbus from '@homebridge/dbus-native';
 import { chooseFolder } from '../../server/desktop/system/folder-chooser';
 import { openPath } from '../../server/desktop/system/shell';
 import { eventually } from '../support/eventually';
 import { folderWith } from '../support/folders';
 import { startDisplay, startPrivateBus } from '../support/private-desktop';
-
-const PORTAL = 'org.freedesktop.portal.Desktop';
 
 const bus = await startPrivateBus();
 // Nothing but the chooser itself is to be started on the bus.
@@ -21,11 +17,6 @@ Object.assign(process.env, bus.env, quietToolkit, {
   DISPLAY: await startDisplay(),
   WAYLAND_DISPLAY: '',
 });
-
-// A portal that has no chooser until a test gives it one.
-const portal = Reflect.get(dbus, 'createClient')({ busAddress: bus.address });
-await promisify(portal.requestName.bind(portal))(PORTAL, 0);
-after(() => portal.connection.end());
 
 const folder = join(folderWith({ 'my 100% nötes/a': '' }), 'my 100% nötes');
 const choose = (signal = new AbortController().signal) => chooseFolder(signal);
@@ -56,7 +47,7 @@ async function chooseWithKeys(...keys: string[]): Promise<string | undefined> {
   return choice;
 }
 
-test('where the portal has no chooser, zenity asks; it can be cancelled, and goes when we quit', async (t) => {
+test('the folder chooser can be cancelled, and goes when we quit', async (t) => {
   setEnvironment(t, 'HOME', folder);
   setEnvironment(t, 'LC_ALL', 'C');
   assert.equal(await chooseWithKeys('alt+Home', 'alt+o'), folder);
@@ -73,31 +64,6 @@ test('where the portal has no chooser, zenity asks; it can be cancelled, and goe
   await assert.rejects(choose(), /could not be shown: zenity has no display/);
   setEnvironment(t, 'PATH', folderWith());
   await assert.rejects(choose(), /could not be shown: zenity is not installed/);
-});
-
-test("the portal's answer is taken even when it overtakes the reply to our call", async () => {
-  const responses = [
-    [0, [['uris', ['as', [pathToFileURL(folder).href]]]]],
-    [1, []],
-  ];
-  const chooser = {
-    OpenFile() {
-      const request = `/request/${responses.length}`;
-      portal.sendSignal(
-        request,
-        'org.freedesktop.portal.Request',
-        'Response',
-        'ua{sv}',
-        responses.shift(),
-      );
-      return request;
-    },
-  };
-  portal.exportInterface(chooser, '/org/freedesktop/portal/desktop', {
-    name: 'org.freedesktop.portal.FileChooser',
-    methods: { OpenFile: ['ssa{sv}', 'o'] },
-  });
-  assert.deepEqual([await choose(), await choose()], [folder, undefined]);
 });
 
 test('a path reaches the opener as one argument, and a failure comes back in words', async (t) => {

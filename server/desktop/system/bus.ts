@@ -76,18 +76,10 @@ export class Bus {
   }
 
   /** Completes when the bus passes the signal on. */
-  listen(signal: SignalAddress, hear: (...body: unknown[]) => void): Promise<void> {
-    return this.listenToMessages(signal, ({ body = [] }) => hear(...body));
-  }
-
-  /** Hears whole messages of a signal, whose paths tell apart the objects that send it. */
-  async listenToMessages(
-    signal: SignalAddress,
-    hear: (message: BusMessage) => void,
-  ): Promise<void> {
+  async listen(signal: SignalAddress, hear: (...body: unknown[]) => void): Promise<void> {
     this.#client.connection.on('message', (message: BusMessage & { type: number }) => {
       const isMeant = message.interface === signal.interface && message.member === signal.member;
-      if (isMeant && message.type === SIGNAL_TYPE) hear(message);
+      if (isMeant && message.type === SIGNAL_TYPE) hear(...(message.body ?? []));
     });
     const rule = Object.entries({ type: 'signal', ...signal }).map(([key, is]) => `${key}='${is}'`);
     await this.#askTheBus('AddMatch', { signature: 's', body: [rule.join()] });

@@ -1,6 +1,5 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { askPortal } from './portal-chooser';
 
 const TITLE = 'Choose a folder';
 
@@ -23,14 +22,7 @@ const ZENITY = ['zenity', '--file-selection', '--directory', `--title=${TITLE}`]
 
 /** Shows the system's folder chooser. Nothing when the user cancels; it closes with the signal. */
 export async function chooseFolder(signal: AbortSignal): Promise<string | undefined> {
-  const answer = await askPortal(TITLE, signal);
-  return answer ? answer.path : askProgram(CHOOSERS[process.platform] ?? ZENITY, signal);
-}
-
-async function askProgram(
-  [program, ...args]: readonly [string, ...string[]],
-  signal: AbortSignal,
-): Promise<string | undefined> {
+  const [program, ...args] = CHOOSERS[process.platform] ?? ZENITY;
   try {
     const { stdout } = await promisify(execFile)(program, args, { signal, env: utf8Environment() });
     return stdout.replace(/\r?\n$/, '') || undefined; // a name may end in a blank
