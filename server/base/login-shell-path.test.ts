@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { eventually } from '../../test/support/eventually';
 import { enterScratchHome } from '../../test/support/scratch';
 import { getLoginShellPath, resetLoginShellPathCache } from './login-shell-path';
 
@@ -36,16 +35,4 @@ test('a shell that is missing, fails or hangs leaves the tool folders and our ow
   const hanging = entriesWith('/bin/sh', 'trap "" TERM; while :; do :; done');
   t.mock.timers.tick(8000);
   assert.deepEqual(await hanging, expected);
-  t.mock.timers.tick(60_000); // ends the shell
-});
-
-test('start files that take long are waited for no longer, and count once they are through', async (t) => {
-  const end = join(home, 'end');
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const early = entriesWith('/bin/sh', `while [ ! -e ${end} ]; do :; done; PATH=/late`);
-  t.mock.timers.tick(8000);
-  assert.ok(!(await early).includes('/late'));
-  t.mock.timers.reset();
-  writeFileSync(end, '');
-  await eventually(async () => assert.match(await getLoginShellPath(), /^\/late:/));
 });

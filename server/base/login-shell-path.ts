@@ -4,11 +4,9 @@ import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
-import { withTimeout } from '../../sdk/util/timers';
 
-/** How long a caller waits for the PATH. On a busy machine, start files may take longer. */
-const PATIENCE_MS = 8000;
-const PROBE_TIMEOUT_MS = 60_000;
+/** The longest that the user's start files may take. */
+const PROBE_TIMEOUT_MS = 8000;
 
 /** Start files may print without end; only the last line is the PATH. */
 const MAX_KEPT_OUTPUT = 256 * 1024;
@@ -31,18 +29,7 @@ export function resetLoginShellPathCache(): void {
 async function computePath(): Promise<string> {
   const ownPath = process.env.PATH ?? '';
   if (process.platform === 'win32') return ownPath;
-  const answer = askLoginShell().catch(() => '');
-  const shellPath = await withTimeout(answer, PATIENCE_MS, 'No answer').catch(() => {
-    // Kept for the whole run, the bare PATH would hide the user's tools from all later callers too.
-    void answer.then((late) => {
-      if (late) loginShellPath = joinPaths(late, ownPath);
-    });
-    return '';
-  });
-  return joinPaths(shellPath, ownPath);
-}
-
-async function joinPaths(shellPath: string, ownPath: string): Promise<string> {
+  const shellPath = await askLoginShell().catch(() => '');
   const paths = [shellPath, ...(await findToolFolders()), ownPath];
   const entries = paths.flatMap((path) => path.split(':')).map((entry) => entry.trim());
   return [...new Set(entries.filter(Boolean))].join(':');

@@ -12,6 +12,7 @@ import { AccessLevel } from '../../../sdk/system/levels';
 import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { getOrvelAppDir, getUserHomeDirectory, resolvePath } from '../../../server/base/host-paths';
 import { getDesktop } from '../../../server/desktop/current';
+import { openWithOS } from '../../../server/desktop/open-with-os';
 import { publishPackage } from '../../../server/packages/publish-package';
 import { describeDirectory } from './describe-directory';
 
@@ -63,7 +64,6 @@ function publishPackageTool({ userContext }: DataContext) {
 
 async function openDirectory(dirPath = '/'): Promise<string> {
   const path = resolvePath(dirPath);
-  const failure = await getDesktop().shell.openPath(path);
-  if (failure) throw new Error(`Could not open ${path}: ${failure}`);
+  await openWithOS(path);
   return `Opened ${path}`;
 }
