@@ -16,11 +16,7 @@ const app = await startApp({ env: { PATH: [programs, process.env.PATH].join(deli
 after(() => app.stop());
 const { page } = app;
 let pressed: BoxButton = 'OK';
-let busyWhileAsked: string[] = [];
-const boxes = acceptMessageBoxes(page, async () => {
-  busyWhileAsked = await page.locator('button:has(.spinner-border)').allTextContents();
-  return pressed;
-});
+const boxes = acceptMessageBoxes(page, () => pressed);
 
 const credential = { ref: 'api', secretVar: 'KEY', header: 'X-Key', format: '{secret}' };
 const network = { allowedHosts: ['api.example.org'], credentials: [credential] };
@@ -239,7 +235,6 @@ test('the user is told what an app outside the sandbox could do before it runs',
     await app.goTo('packages');
     await rowOf('Star Almanac').getByRole('button', { name: 'Update' }).click();
     assert.match(await boxes.next(), /^v2\.0\.0 could do all that you can on this computer/);
-    assert.deepEqual(busyWhileAsked, []);
     await rowOf('Star Almanac')
       .getByText(answer === 'OK' ? 'up to date' : 'v2.0.0 available')
       .waitFor();
@@ -251,7 +246,6 @@ test('the user is told what an app outside the sandbox could do before it runs',
     await page.getByRole('tab', { name: 'Versions' }).click();
     await app.button('Activate').click();
     assert.match(await boxes.next(), /^v2\.0\.0 could do all/);
-    assert.deepEqual(busyWhileAsked, []);
     await app.until('document.activeElement.innerText', 'Activate');
   }
 });

@@ -100,10 +100,9 @@ export async function isGroupAdmin(): Promise<boolean> {
 export async function activatePackageVersion(
   packageId: string,
   version: PackageVersion,
-  askUser = ask,
 ): Promise<PackageResult | undefined> {
   const { packageVersionId, versionTag = 'dev' } = version;
-  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version, askUser))) return undefined;
+  if (versionTag !== 'dev' && !(await mayLeaveSandbox(version))) return undefined;
   const prefs = await readPackagePrefs(packageId);
   const isForGroup =
     versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
@@ -115,22 +114,19 @@ export async function activatePackageVersion(
 }
 
 /** Asks before something runs outside the sandbox. A group's app asks each member itself, when they first open it. */
-export async function acceptsAllRights(what: string, askUser = ask): Promise<boolean> {
+export async function acceptsAllRights(what: string): Promise<boolean> {
   if ((await getDefaultDataContext()).groupId) return true;
-  return askUser(
+  return ask(
     `${what} could do all that you can on this computer, such as changing your files or running programs. Go on only if you trust the author.`,
   );
 }
 
 /** Asks nobody whose package is outside already. */
-async function mayLeaveSandbox(version: PackageVersion, askUser: typeof ask): Promise<boolean> {
+async function mayLeaveSandbox(version: PackageVersion): Promise<boolean> {
   if ((await getDefaultDataContext()).groupId || (await isSandboxed(version))) return true;
   const { state } = (await packagesContract.tools.getPackage({ packageId: version.packageId }))
     .package;
-  return (
-    state?.running?.executionMode === 'privileged' ||
-    acceptsAllRights(`v${version.version}`, askUser)
-  );
+  return state?.running?.executionMode === 'privileged' || acceptsAllRights(`v${version.version}`);
 }
 
 /** True for a version whose files have yet to come: hardly any is not. */

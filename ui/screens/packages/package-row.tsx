@@ -4,7 +4,6 @@ import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { useObservable } from '../../base/hooks/use-observable';
-import { useQuestion } from '../../base/hooks/use-question';
 import { useTool } from '../../base/hooks/use-tool';
 import { activatePackageVersion, watchVersions } from '../../clients/package-versions';
 import { packagesContract } from '../../clients/packages';
@@ -30,8 +29,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
     [pkg],
   );
   const switching = useTool(alertingFailure);
-  const question = useQuestion();
-  const isBusy = switching.pending && !question.isAsked;
+  const isBusy = switching.pending;
   const { groupReleasePv, latestDevPv } = status ?? {};
   const updatePv = status && !isDevVersion(status.activePv) ? status.newestPv : undefined;
 
@@ -81,7 +79,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
             isBusy={isBusy}
             onClick={() =>
               void switching.run('Failed to update', async () => {
-                if (await activatePackageVersion(packageId, updatePv, question.ask)) onSwitched();
+                if (await activatePackageVersion(packageId, updatePv)) onSwitched();
               })
             }
           />

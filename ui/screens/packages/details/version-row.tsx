@@ -9,7 +9,6 @@ import { type PackageVersion, PackageVersions } from '../../../../sdk/data/packa
 import { ageText } from '../../../base/age-text';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { classNames } from '../../../base/class-names';
-import { useQuestion } from '../../../base/hooks/use-question';
 import { useTool } from '../../../base/hooks/use-tool';
 import { ask } from '../../../base/message-boxes';
 import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
@@ -44,14 +43,13 @@ export function VersionRow({
 }: VersionRowProps) {
   const { packageId, packageVersionId } = pv;
   const pinning = useVersionAction('pin', onNote, () => pin(packageId));
-  const question = useQuestion();
   const activation = useVersionAction('activate', onNote, activate);
   const deletion = useVersionAction('delete', onNote, () => deleteVersion(pv));
   const promotion = useVersionAction('promote', onNote, promote);
   const deleteQuestion = `Delete version v${pv.version} (${shortHash(pv)})?`;
 
   async function activate(): Promise<void> {
-    const result = await activatePackageVersion(packageId, pv, question.ask);
+    const result = await activatePackageVersion(packageId, pv);
     onNote(result?.warning ?? ''); // such as that going back has ended the updates
   }
 
@@ -98,7 +96,7 @@ export function VersionRow({
               label="Activate"
               icon="bi-play"
               look="orvel-apps-ghost"
-              isBusy={activation.pending && !question.isAsked}
+              isBusy={activation.pending}
               onClick={() => void activation.run()}
             />
             <ActionButton
