@@ -5,7 +5,7 @@ import type { InvitesContract } from '../../sdk/contracts/system/invites-shape';
 import { type Invite, inviteSchema } from '../../sdk/data/invites';
 import { groupInviteModeSchema } from '../../sdk/invites/shapes';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
-import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { acceptLink, acceptRow, declineRow, previewLink } from '../invites/accepting';
 import { approveRequest, denyRequest } from '../invites/approving';
 import { inviteDirectly } from '../invites/direct-invite';

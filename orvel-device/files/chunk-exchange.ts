@@ -1,8 +1,6 @@
 import { z } from 'zod';
 import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import { isChunkHash } from '../../sdk/data/files/file-hash';
-import { errorMessage } from '../../sdk/util/errors';
-import type { ChunkIndex } from './chunk-index';
 import { ChunkSearch } from './chunk-search';
 import { CHUNK_CALL, type ChunkPeer, ChunkSource } from './chunk-source';
 import type { HostChunkStorage } from './host-chunk-storage';

@@ -19,8 +19,9 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
+import { nextKeysIn } from './apply/held-profiles';
 import { removeLeavers } from './apply/leavers';
-import { nextKeysIn, noteReading } from './apply/next-keys';
+import { noteReading } from './apply/next-keys';
 import { Retries } from './apply/retries';
 import {
   accessLevelOf,

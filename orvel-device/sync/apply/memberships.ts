@@ -18,13 +18,13 @@ import type { Change } from '../../store/change';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
+import { nextKeysIn } from './held-profiles';
 import {
   MembershipVersions,
   type SignedVersion,
   signedVersionsIn,
   VERSIONS_IN_A_TURN,
 } from './membership-versions';
-import { nextKeysIn } from './next-keys';
 
 /** Somebody who decides, or did, who may do what. */
 export interface GroupLeader {

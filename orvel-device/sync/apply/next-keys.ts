@@ -1,16 +1,13 @@
+import type { DeviceIdentity } from '../../../sdk/data/devices/device-records';
 import { replacesKeyOf } from '../../../sdk/data/users/signing';
 import type { User } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
-import { foldIfPossible } from '../../store/active-set';
-import { USERS_TABLE } from '../../store/table-kinds';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
-import type { PeerIdentity } from '../types';
 import { MembershipVersions } from './membership-versions';
 import { Memberships } from './memberships';
 
-const RECORDS_AT_ONCE = 1000;
 const REMEMBERED_READINGS = 500;
 /** Whoever has not come in all that time counts as gone. */
 export const LONGEST_ABSENCE_MS = 7 * 86_400_000;
@@ -48,19 +45,11 @@ export async function isNextKeyEarly(
 /** Notes that the store was read to the end from that user. `since` is the latest that it had taken until then. */
 export function noteReading(
   store: TrackedStore,
-  { publicKey }: Pick<PeerIdentity, 'publicKey'>,
+  { publicKey }: Pick<DeviceIdentity, 'publicKey'>,
   since: number,
 ): void {
   const begunByKey =
     readingsByStore.get(store)?.begunByKey ?? new BoundedMap<string, number>(REMEMBERED_READINGS);
   begunByKey.set(publicKey, since);
   readingsByStore.set(store, { begunByKey, latestAt: store.now() });
-}
-
-/** By the key of each profile that waits, whose it is. */
-export function nextKeysIn({ log }: TrackedStore): ReadonlyMap<string, ReadonlySet<string>> {
-  const userIds = [...log.heldRecordIdPages(USERS_TABLE, RECORDS_AT_ONCE)].flat();
-  const held = userIds.flatMap((userId) => log.liveChangesOf(USERS_TABLE, userId).held);
-  const profiles = held.flatMap((change) => (foldIfPossible([change]) as User | undefined) ?? []);
-  return new Map(profiles.map(({ publicKey, userId }) => [publicKey, new Set([userId])]));
 }

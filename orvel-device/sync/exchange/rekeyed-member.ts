@@ -3,7 +3,7 @@ import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { MEMBERS_TABLE } from '../../store/table-kinds';
 import { applyChanges } from '../apply/apply-changes';
-import { nextKeysIn } from '../apply/next-keys';
+import { nextKeysIn } from '../apply/held-profiles';
 import type { SyncContext } from '../context';
 import { pullTables } from '../repair/start-tables';
 import type { RemoteStore } from './remote-store';
