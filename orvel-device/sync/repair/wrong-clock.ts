@@ -1,6 +1,5 @@
 import { FAR_MS } from '../../../sdk/data/changes/change-tracking-table';
 import type { GroupMember } from '../../../sdk/data/groups/members';
-import { isRenewalOf } from '../../../sdk/data/signing/signed-after';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
@@ -28,13 +27,15 @@ import type { RemoteStore } from '../exchange/remote-store';
 
 const RECORDS_AT_ONCE = 500;
 
-/** All that was ever said of a record, and of its signed rows by whom. */
+/** All changes of a record, and of its signed rows what was signed by whom. */
 const HISTORY = `SELECT changeId, createdAt, appliedAt,
-  iif(json_valid(value), json_extract(value, '$.signature'), NULL) AS signature
+  iif(json_valid(value), json_extract(value, '$.signature'), NULL) AS signature,
+  iif(json_valid(value), json_remove(value, '$.signature', '$.signedAt'), NULL) AS content
   FROM ChangeTrackingV2 WHERE tableName = ? AND recordId = ? AND supersededAt IS NOT ${HELD}`;
 
 interface Version extends Pick<FarChange, 'changeId' | 'createdAt' | 'appliedAt'> {
   readonly signature: string | null;
+  readonly content: string | null;
 }
 
 /**
@@ -148,7 +149,7 @@ function firstSigned({ changeId }: Change, history: readonly Version[]): Version
     !!one.signature &&
     !!version.signature &&
     signerOf(one) !== signerOf(version) &&
-    isRenewalOf({ signedAt: one.createdAt }, { signedAt: version.createdAt });
+    one.content === version.content;
   const earlier = history.filter(isRepeated);
   return earlier.reduce((first, one) => (one.createdAt < first.createdAt ? one : first), version);
 }

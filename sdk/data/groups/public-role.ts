@@ -36,7 +36,7 @@ export async function takeBackPublicRole(
  * The versions by which somebody has opened the group to strangers, or closed it, earliest first. Whoever changes the name
  * only carries that on.
  */
-export function openingsAmong(versions: readonly Group[]): Group[] {
+function openingsAmong(versions: readonly Group[]): Group[] {
   return versions
     .toSorted((a, b) => (a.signedAt ?? 0) - (b.signedAt ?? 0))
     .filter(({ publicRole }, at, sorted) => publicRole !== sorted[at - 1]?.publicRole);
@@ -58,6 +58,6 @@ function openingBeside(
 }
 
 /** The group, as far open as in the other version. */
-export function opened({ publicRole: _, ...group }: Group, as: Group | undefined): Group {
+function opened({ publicRole: _, ...group }: Group, as: Group | undefined): Group {
   return as?.publicRole ? { ...group, publicRole: as.publicRole } : group;
 }

@@ -11,7 +11,6 @@ import { deepEqual } from '../../util/deep-equal';
 import { followerOf } from '../authority/followers';
 import { newerRecordOf } from '../authority/queries';
 import { rowSignerSlot } from '../signing/row-signer-slot';
-import { timeOfChangeTo } from '../signing/signed-after';
 import {
   checkOwnSave,
   type RowSigner,
@@ -77,6 +76,8 @@ const signerSlot = rowSignerSlot<RowSigner<Package>>(
   'Package signing is not enabled. Call PackagesTable.enablePackageSigning(fn) to enable it.',
 );
 
+/** Later than what the program signs by itself, which must not undo what a person has written. */
+const DETAILS_AFTER_MS = 1000;
 const DETAILS = [
   'name',
   'description',
@@ -163,7 +164,10 @@ function timeOfDetails(stored: Package, row: Unsigned<Package>): number | undefi
   const isChangeOfDetails =
     deepEqual(choices[0], choices[1]) &&
     DETAILS.some((name) => (stored[name] || '') !== (row[name] || ''));
-  return isChangeOfDetails ? timeOfChangeTo(stored) : undefined;
+  if (!isChangeOfDetails) return undefined;
+  const { signedAt = 0 } = stored;
+  const now = Date.now(); // what was seen may come from a clock that is ahead of it
+  return now > signedAt ? Math.min(signedAt + DETAILS_AFTER_MS, now) : signedAt + DETAILS_AFTER_MS;
 }
 
 export const Packages = defineSystemTable({
