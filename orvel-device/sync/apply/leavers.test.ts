@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
-import { signedByKey } from '../../../sdk/crypto/signatures';
+import { addSignatureToObject, signedByKey } from '../../../sdk/crypto/signatures';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
@@ -11,10 +11,23 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
 import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
-import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/support/people';
-import { converge, type SyncedStore } from '../../../test/support/synced-stores';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  type Person,
+  signedMembership,
+} from '../../../test/support/people';
+import {
+  converge,
+  forgeChange,
+  membershipChange,
+  type SyncedStore,
+} from '../../../test/support/synced-stores';
 
-const { Admin, None, Writer } = GroupMemberRole;
+const { Admin, None, Owner, Writer } = GroupMemberRole;
 
 test('whomever a leaver alone had let in stays as they are on every device, before and after another Admin comes', async () => {
   const people = await Promise.all(['Ann', 'Bob', 'Cat', 'Dan'].map((name) => openPerson(name)));
@@ -62,6 +75,44 @@ test('whomever a leaver alone had let in stays as they are on every device, befo
   }
   await assertKept(a, c, d);
   assert.equal(await restsOnBob(), false, 'what Bob signs from now on counts for nothing');
+});
+
+test('nobody leaves with a higher role than they have, and lets people in by that or chooses apps', async () => {
+  for (const [role, leftAs, isLetIn] of [
+    [Admin, Admin, true],
+    [Admin, Owner, true], // then he has not left
+    [Writer, Admin, false],
+    [None, Admin, false],
+  ] as const) {
+    const [ann, cat] = [await openPerson('Ann'), await openPerson('Cat')];
+    const [mo, eve] = [newIdentity('Mo'), newIdentity('Eve')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    await joinGroup(group, cat, Writer);
+    const letIn = await addMember(group, mo, Admin);
+    if (role === None) await GroupMembers(group).delete(letIn);
+    else if (role < Admin) await GroupMembers(group).signAndSave({ ...letIn, role });
+    const [a, c] = [await openGroupStore(ann, groupId), await openGroupStore(cat, groupId)];
+    await converge(a, c);
+    await delay(2);
+    const at = Date.now();
+    const left = { deleted: true, signedAt: at, decision: { change: 0, at, leftAs } };
+    const farewell = signedMembership(groupId, mo, mo, None, left);
+    const grant = signedMembership(groupId, mo, eve, Writer, { signedAt: at - 1 });
+    const unsigned = { ...packageRow(), signedContextId: groupId, signedAt: at };
+    const app = addSignatureToObject(unsigned, mo.keys.secretKey);
+    const choice = forgeChange({
+      ...{ tableName: 'Packages', recordId: app.packageId, value: app, createdAt: at },
+    });
+    await c.receive([membershipChange(farewell), membershipChange(grant), choice], ann.user);
+    await c.sync.settle();
+    const about = `${role} leaves as ${leftAs}`;
+    const expected = isLetIn ? Writer : None;
+    assert.equal(await GroupMembers(c.dataContext).roleOf(eve.userId), expected, about);
+    const stored = await Packages(c.dataContext).get(app.packageId);
+    const isChosen = !!stored && (await isPackageRowAdminSigned(stored, c.dataContext));
+    assert.equal(isChosen, isLetIn, about);
+  }
 });
 
 test('a group stays closed to strangers, and keeps its name, when the Admin leaves who had seen to that', async () => {
