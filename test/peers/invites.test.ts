@@ -351,7 +351,7 @@ test('a removed member asks again by the same link, under any name, and a person
   await eventually(async () => assert.deepEqual(await announced(bob), []));
 });
 
-test('whoever goes along with a leaving Admin is told, and writes no more of what nobody gets', async (t) => {
+test('whomever an Admin had let in writes on once that Admin has left', async (t) => {
   const [ann, ben, dan] = await startPeople(t, ['Ann', 'Ben', 'Dan']);
   for (const peer of [ben, dan]) await peer.call('connect', ann.address);
   const groupId = await foundWithNotes(ann, 'Team');
@@ -361,14 +361,17 @@ test('whoever goes along with a leaving Admin is told, and writes no more of wha
   await converged([ann, ben, dan], 3, groupId);
 
   await ben.call('setRole', groupId, ben.userId, undefined);
-  await eventually(async () =>
-    assert.equal(await dan.call('roleOf', groupId, dan.userId), undefined),
-  );
-  await assert.rejects(dan.call('saveMany', 1, groupId), /isn't a Writer in the group/);
-  await eventually(async () =>
-    assert.deepEqual(await announced(dan), ['You are no longer a member of Team']),
-  );
-  assert.deepEqual(await announced(ben), []);
+  for (const peer of [ann, dan]) {
+    await eventually(async () =>
+      assert.equal(await peer.call('roleOf', groupId, ben.userId), undefined),
+    );
+  }
+  await dan.call('saveMany', 1, groupId);
+  await converged([ann, dan], 4, groupId);
+  for (const peer of [ann, dan]) {
+    assert.equal(await peer.call('roleOf', groupId, dan.userId), Writer);
+  }
+  assert.deepEqual(await announced(dan), []);
 });
 
 test('what somebody wrote before they heard that they may only read reaches the others once they may write again', async (t) => {
