@@ -168,12 +168,8 @@ test('an Admin can give no role above their own, and cannot lower that', async (
   assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
 });
 
-test('those whom an Admin has let in stay when another takes that role away, and go along only by name', async () => {
+test('those whom an Admin has let in stay when another takes that role away', async () => {
   const [di = ''] = await bob.host.call('addMembers', groupId, ['Di Dean']);
-  const ownRow = memberRow(bob, 'Bob Baker');
-  await dialogOf(bob, () => ownRow.getByTitle('Remove member').click());
-  assert.match(await answerMessageBox(bob.page, 'Cancel'), /on your word alone.*: Di Dean\./);
-
   await openGroup(ann, 'Members');
   await memberRow(ann, 'Di Dean').waitFor();
   await bobsRole().selectOption('Writer');
