@@ -1,9 +1,9 @@
 import { BoundedMap } from '../../util/bounded-map';
 import { onNextTurn, unrefTimer } from '../../util/timers';
 
-// Reads what peers send, and answers it, in a quarter of this process's time. Start-time fair queuing picks
-// the next sender: whoever has taken the least time so far. What a sender took beyond the quarter is a debt,
-// and it waits until that is paid. So a flood holds up only its senders.
+// Reads what peers send, and answers it, in a quarter of this process's time. The method is fair queuing: what a sender
+// takes is a debt, which it pays off with its part of that quarter, and whoever owes least comes next. So a flood holds
+// up only its senders.
 
 /** The part of this process's time that all peers together may take. */
 const SHARE = 1 / 4;
@@ -15,6 +15,8 @@ const LONGEST_SHORT_STEP_MS = 100;
 const LONGEST_PAUSE_MS = 100;
 /** The debt up to which a sender need not wait after somebody's long step. */
 const LITTLE_AHEAD_MS = 1000;
+/** The debt up to which senders are equals: somebody who often comes anew owes nothing at all. */
+const TRIFLE_MS = 10;
 /** The most senders, by weight, that are expected to take turns at once. */
 const CROWD = 40;
 /** The most that waits for one sender. An honest one waits for its answers, and never has as much on its way. */
@@ -57,25 +59,6 @@ interface Turn extends Sender {
   readonly mayBeginAt: number;
 }
 
-/** Each taker's clock goes on by the time that it takes. The one furthest behind comes next. */
-class FairOrder {
-  readonly #clocksByTaker = new BoundedMap<unknown, number>(MAX_SENDERS);
-  #commonClock = 0;
-
-  /** A newcomer's is a little behind, and so comes before a crowd. */
-  clockOf(taker: unknown): number {
-    const newClock = this.#commonClock - LONGEST_SHORT_STEP_MS;
-    return Math.max(newClock, this.#clocksByTaker.get(taker) ?? newClock);
-  }
-
-  charge(taker: unknown, tookMs: number): void {
-    const clock = this.clockOf(taker);
-    this.#clocksByTaker.set(taker, clock + tookMs);
-    // Goes on at every turn, or whoever always comes under a new name would always come first.
-    this.#commonClock = Math.max(this.#commonClock, clock) + tookMs / CROWD;
-  }
-}
-
 /** The time that senders owe. All pay at once, by weight, out of `SHARE`: whoever is alone pays faster. */
 class Debts {
   readonly #debtsBySender = new BoundedMap<unknown, Debt>(MAX_SENDERS);
@@ -85,11 +68,15 @@ class Debts {
   #pace = SHARE;
   #paidUntil = 0;
 
+  /** What the sender still has to pay, for each unit of its weight. */
+  amountOf(id: unknown, now: number): number {
+    this.#payUntil(now);
+    return (this.#debtsBySender.get(id)?.paidBy ?? this.#paid) - this.#paid;
+  }
+
   /** How long the sender still has to pay, if nothing changes. */
   lengthOf(id: unknown, now: number): number {
-    this.#payUntil(now);
-    const debt = this.#debtsBySender.get(id);
-    return debt ? (debt.paidBy - this.#paid) / this.#pace : 0;
+    return this.amountOf(id, now) / this.#pace;
   }
 
   add({ id, weight = 1 }: Sender, startedAt: number, tookMs: number): void {
@@ -129,9 +116,8 @@ export class TimeForOthers {
   readonly #now: () => number;
   /** The queues that hold something. Of equals, the first comes next. */
   readonly #queues = new Set<PacedQueue>();
-  readonly #senders = new FairOrder();
-  readonly #addressesBySender = new BoundedMap<unknown, FairOrder>(MAX_SENDERS);
   readonly #debts = new Debts();
+  readonly #debtsOfAddresses = new Debts();
   #restsUntil = 0;
   #pause: ReturnType<typeof setTimeout> | undefined;
   #isBusy = false;
@@ -188,11 +174,11 @@ export class TimeForOthers {
   #findNext(now: number): Turn | undefined {
     const turns = this.#findTurns(now);
     const ready = turns.filter(({ mayBeginAt }) => mayBeginAt <= now);
-    const first = leastOf(ready, ({ id }) => this.#senders.clockOf(id));
+    const rankOf = (debts: Debts, id: unknown) => Math.max(debts.amountOf(id, now), TRIFLE_MS);
+    const first = leastOf(ready, ({ id }) => rankOf(this.#debts, id));
     if (first) {
-      const addresses = this.#addressesOf(first.id);
       const sharers = ready.filter(({ id }) => id === first.id);
-      return leastOf(sharers, ({ address }) => addresses.clockOf(address));
+      return leastOf(sharers, ({ address }) => rankOf(this.#debtsOfAddresses, address));
     }
     const soonest = leastOf(turns, ({ mayBeginAt }) => mayBeginAt);
     if (soonest) {
@@ -221,17 +207,12 @@ export class TimeForOthers {
   }
 
   #charge(turn: Turn, startedAt: number): void {
-    const { id, address, weight = 1 } = turn;
     const now = this.#now();
     const tookMs = now - startedAt;
-    this.#senders.charge(id, tookMs / weight);
-    this.#addressesOf(id).charge(address, tookMs);
     this.#debts.add(turn, startedAt, tookMs);
+    const { address } = turn;
+    if (address) this.#debtsOfAddresses.add({ id: address }, startedAt, tookMs);
     if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = now + tookMs;
-  }
-
-  #addressesOf(id: unknown): FairOrder {
-    return this.#addressesBySender.getOrMake(id, () => new FairOrder());
   }
 }
 
