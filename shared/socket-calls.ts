@@ -21,12 +21,6 @@ export interface ErrorAnswer {
   errorType: 'RPC_ERROR';
 }
 
-export interface AnswerOptions {
-  /** Refuses a message that asks for no answer. When absent, such a one is handled all the same. */
-  requiresAcknowledgement?: boolean;
-  onFailure?(error: unknown): void;
-}
-
 /** The client library's own words, so that both ends fail alike. */
 const DISCONNECTED = 'socket has been disconnected';
 
@@ -60,14 +54,13 @@ export function answerCalls(
   socket: CallSocket,
   name: string,
   handler: (args: unknown[]) => unknown,
-  { requiresAcknowledgement, onFailure }: AnswerOptions = {},
+  onFailure?: (error: unknown) => void,
 ): () => void {
   async function answer(message: unknown[]): Promise<void> {
     const last = message.at(-1);
     const acknowledge = typeof last === 'function' ? last : undefined;
     try {
       if (acknowledge) message.pop();
-      else if (requiresAcknowledgement) throw new Error('The call carries no acknowledgement');
       const result = await handler(message.map(decodeValue));
       if (result === undefined) acknowledge?.();
       else acknowledge?.(...encodeValues([result], mayAttach(socket)));
@@ -84,10 +77,12 @@ export function answerCalls(
 /** Answers every name of a remote-call table, with the handler that it holds when a call arrives. */
 export function answerCallTable(socket: CallSocket, table: object): void {
   for (const name of Object.keys(table)) {
-    answerCalls(socket, name, (args) => Reflect.get(table, name)(...args), {
-      requiresAcknowledgement: true,
-      onFailure: (error) => console.error(`Remote call ${name} failed:`, error),
-    });
+    answerCalls(
+      socket,
+      name,
+      (args) => Reflect.get(table, name)(...args),
+      (error) => console.error(`Remote call ${name} failed:`, error),
+    );
   }
 }
 

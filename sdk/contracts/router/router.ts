@@ -70,8 +70,6 @@ class Router implements ContractProviderRouter {
   readonly #subscriptionsById = new Map<string, RoutedSubscription>();
   /** Subscribes in progress; one is given up when its unsubscribe overtakes it. */
   readonly #attemptsById = new Map<string, { isGivenUp: boolean }>();
-  /** Calls come in runs to one contract, and comparing is far cheaper than writing the key. */
-  #latestRoute?: Route;
   #isDisposed = false;
 
   constructor(transport: IContractTransport, options: ContractRouterOptions) {
@@ -204,9 +202,6 @@ class Router implements ContractProviderRouter {
 
   #routeFor(request: ContractEndpointRequest): Route {
     this.#assertLive();
-    const latest = this.#latestRoute;
-    if (latest && isSameRoute(latest.request, request) && this.#isCurrent(latest)) return latest;
-
     const { contractId, version, providerPackageId, dataContextId, targetDeviceId } = request;
     const key = JSON.stringify([
       contractId,
@@ -215,8 +210,7 @@ class Router implements ContractProviderRouter {
       dataContextId,
       targetDeviceId,
     ]);
-    this.#latestRoute = this.#routesByKey.get(key) ?? this.#open(key, request);
-    return this.#latestRoute;
+    return this.#routesByKey.get(key) ?? this.#open(key, request);
   }
 
   #open(key: string, request: ContractEndpointRequest): Route {
@@ -255,14 +249,4 @@ class Router implements ContractProviderRouter {
   #assertLive(): void {
     if (this.#isDisposed) throw new Error('Contract provider router is disposed');
   }
-}
-
-function isSameRoute(first: ContractEndpointRequest, second: ContractEndpointRequest): boolean {
-  return (
-    first.contractId === second.contractId &&
-    first.version === second.version &&
-    first.providerPackageId === second.providerPackageId &&
-    first.dataContextId === second.dataContextId &&
-    first.targetDeviceId === second.targetDeviceId
-  );
 }
