@@ -6,7 +6,7 @@ import { callOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { loadingIn, openLoadingPerson } from '../../test/support/loading';
-import { foundGroup } from '../../test/support/people';
+import { addMember, foundGroup, newIdentity } from '../../test/support/people';
 import { scratchFolder } from '../../test/support/scratch';
 import type { ScriptedRuntime } from '../../test/support/scripted-runtime';
 import {
@@ -27,6 +27,7 @@ import { Packages } from '../data/packages/packages';
 import { PackageVersions } from '../data/packages/versions';
 import { DEFERRED_PROVIDER_SOURCE } from '../package-runtime/artifact/vocabulary';
 import { identityContractId, orvelSystemPackageId, syncCheckContractId } from '../system/ids';
+import { GroupMemberRole } from '../system/levels';
 import { toolCatalogIds } from '../system/tool-catalog-ids';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
@@ -401,6 +402,8 @@ test('what the system serves waits only a while for a package that hangs as it i
   const { store, loader, runtime } = loadingIn(await foundGroup(person));
   const contract = providedContract('Notes');
   const { packageId } = await storePackage(store, providing(contract));
+  const member = newIdentity();
+  await addMember(store, member, GroupMemberRole.Reader);
   const halt = haltAt(runtime(), 'install 1.0.0');
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const loading = loader.loadAllPackages();
@@ -415,8 +418,7 @@ test('what the system serves waits only a while for a package that hangs as it i
   const callOfMember = authorizeRemoteContractCall(
     callOf(comparison, 'tool countChanges run', { dataContextId }),
     person.userContext,
-    { ...person.keys, userId: person.userId, deviceId: newid() },
-    async () => 'verified',
+    { ...member.keys, userId: member.userId, deviceId: newid() },
   );
   for (let turn = 0; turn < 20; turn++) await nextTurn();
   assert.deepEqual(served, []);

@@ -14,7 +14,7 @@ import type {
   ContractTool,
 } from '../types';
 import { chooseDataContext } from './data-context';
-import { type CallerStanding, findCallerStanding } from './remote-caller';
+import { findCallerStanding } from './remote-caller';
 
 const LOCAL_ONLY_CONTRACT_IDS: ReadonlySet<string> = new Set([
   ids.fileStorageContractId,
@@ -39,14 +39,13 @@ export async function authorizeRemoteContractCall(
   call: ContractCall,
   userContext: UserContext,
   remoteIdentity: DeviceInfo,
-  findStanding = (): Promise<CallerStanding> => findCallerStanding(userContext, remoteIdentity),
 ): Promise<ContractCallAuthorization> {
   if (call.targetDeviceId)
     throw callDenied(call, 'remote callers cannot relay through this device');
   if (isLocalOnlyContractId(call.contractId)) {
     throw callDenied(call, 'host system contract is local-only');
   }
-  const standing = await findStanding();
+  const standing = await findCallerStanding(userContext, remoteIdentity);
   if (standing === 'unverified') throw callDenied(call, 'unverified caller identity');
   if (standing === 'self') {
     return admitTo(chooseDataContext(userContext, call.dataContextId), remoteIdentity);
@@ -68,9 +67,8 @@ export async function authorizeRemoteAnswer(
   call: ContractCall,
   userContext: UserContext,
   remoteIdentity: DeviceInfo,
-  findStanding = (): Promise<CallerStanding> => findCallerStanding(userContext, remoteIdentity),
 ): Promise<void> {
-  if ((await findStanding()) === 'self') return;
+  if ((await findCallerStanding(userContext, remoteIdentity)) === 'self') return;
   const { userId, publicKey } = remoteIdentity;
   const group = chooseDataContext(userContext, call.dataContextId);
   if ((await getUserAccessLevel(group, userId, publicKey)) > AccessLevel.None) return;

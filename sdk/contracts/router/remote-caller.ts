@@ -9,8 +9,6 @@ import { TrustLevel } from '../../system/levels';
 /** What this user's stores say of the one at the other end of a connection. */
 export type CallerStanding = 'unverified' | 'verified' | 'self';
 
-const TABLES_BEHIND_A_STANDING = ['Users', 'UserTrustLevels', 'Groups', 'GroupMembers'];
-
 /**
  * Whether the keys that the connection proved belong to the user it names. No group can overrule the
  * personal store, and none another: what a caller may do in each depends on the key that it knows.
@@ -43,32 +41,4 @@ export async function findCallerStanding(
   if (remoteIdentity.userId === userContext.userId) return 'self';
   const trust = await UserTrustLevels(userContext.userDataContext).get(remoteIdentity.userId);
   return trust?.trustLevel === TrustLevel.Self ? 'self' : 'verified';
-}
-
-/** Keeps a connection's standing until what it rests on changes: finding it reads store by store. */
-export function followCallerStanding(
-  userContext: UserContext,
-  remoteIdentity: DeviceInfo,
-): { current(): Promise<CallerStanding>; dispose(): void } {
-  let kept: Promise<CallerStanding> | undefined;
-  const forget = () => {
-    kept = undefined;
-  };
-  const groupList = userContext.groupIds.subscribe(forget);
-  const subscriptions = TABLES_BEHIND_A_STANDING.map((tableName) =>
-    userContext.subscribeToDataChangedAcrossAllGroups(tableName, forget),
-  );
-  return {
-    current() {
-      kept ??= findCallerStanding(userContext, remoteIdentity).catch((error) => {
-        forget();
-        throw error;
-      });
-      return kept;
-    },
-    dispose() {
-      groupList.dispose();
-      for (const subscription of subscriptions) subscription.unsubscribe();
-    },
-  };
 }

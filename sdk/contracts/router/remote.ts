@@ -10,7 +10,7 @@ import {
   authorizeRemoteContractCall,
   remoteCallContext,
 } from './remote-authorization';
-import { followCallerStanding } from './remote-caller';
+import { isSelfTrustedContractCaller } from './remote-caller';
 import { type ContractProviderRouter, createContractProviderRouter } from './router';
 
 export interface RemoteCaller {
@@ -27,28 +27,19 @@ export function createUserContextContractProviderRouter(
   const toOwnDevices: IContractTransport = {
     on: (channel, handler) => transport.on(channel, handler),
     emit: async (channel, notification) =>
-      (await standing.current()) === 'self' ? transport.emit(channel, notification) : undefined,
+      (await isSelfTrustedContractCaller(userContext, remoteIdentity))
+        ? transport.emit(channel, notification)
+        : undefined,
   };
-  const router = createContractProviderRouter(toOwnDevices, {
+  return createContractProviderRouter(toOwnDevices, {
     context: remoteCallContext(userContext.userDataContext, remoteIdentity),
-    authorizeCall: (call) =>
-      authorizeRemoteContractCall(call, userContext, remoteIdentity, standing.current),
-    authorizeAnswer: (call) =>
-      authorizeRemoteAnswer(call, userContext, remoteIdentity, standing.current),
+    authorizeCall: (call) => authorizeRemoteContractCall(call, userContext, remoteIdentity),
+    authorizeAnswer: (call) => authorizeRemoteAnswer(call, userContext, remoteIdentity),
     resolveProviderPackageId: (request) =>
       activeProviderIn(chooseDataContext(userContext, request.dataContextId), request),
     resolveEndpoint: (request) =>
       resolveEndpointIn(chooseDataContext(userContext, request.dataContextId), request),
   });
-  // Followed only once the router stands, since that refuses some transports: nothing is left subscribed then.
-  const standing = followCallerStanding(userContext, remoteIdentity);
-  return {
-    invalidateProvider: (providerPackageId) => router.invalidateProvider(providerPackageId),
-    dispose() {
-      router.dispose();
-      standing.dispose();
-    },
-  };
 }
 
 /** Authorises and answers one call from another device. Subscriptions need a router. */

@@ -292,7 +292,7 @@ test('an older version does not reopen a tool that its provider has closed', asy
   await assert.rejects(call(definition, 'tool open run', inGroup), /tool is not remotely callable/);
 });
 
-test("a connection's standing is read once, and follows every change behind it", async (t) => {
+test("a connection's standing follows every change behind it", async () => {
   const friend = newIdentity('Friend');
   const call = deviceOf(friend);
   const read = () => call(reports, 'observable title get', inGroup);
@@ -304,10 +304,6 @@ test("a connection's standing is read once, and follows every change behind it",
   await assert.rejects(read(), /only tool runs/);
   await trust(TrustLevel.Self);
   assert.equal(await read(), 'first');
-
-  const userReads = t.mock.method(Users(host.personal), 'get');
-  await read();
-  assert.equal(userReads.mock.callCount(), 0);
   await trust(TrustLevel.Trusted);
   await assert.rejects(read(), /only tool runs/);
 });
