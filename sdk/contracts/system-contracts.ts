@@ -7,7 +7,7 @@ export interface SystemContractRecord {
   providerPackageId: string;
   contractId?: string;
   version?: number;
-  /** Answers an equal definition on every call. */
+  /** Answers an equal definition on every call. Every tool run asks for it. */
   getDefinition(): ContractDefinition;
   resolve?: ContractResolver;
 }
@@ -16,9 +16,6 @@ const records = processState<SystemContractRecord[]>(
   '@orvel-app/orvel-sdk/system-contracts',
   () => [],
 );
-
-// Every tool run asks for its declaration, and a getter may build a new one each time.
-const definitionsByRecord = new WeakMap<SystemContractRecord, ContractDefinition>();
 
 /** Each module that declares a system contract calls this as it loads. */
 export function registerSystemContract(record: SystemContractRecord): void {
@@ -57,9 +54,9 @@ export function findSystemContract(
   const found = records.find(
     (record) =>
       contractIdOf(record) === contractId &&
-      (record.version ?? definitionOf(record).version) === version,
+      (record.version ?? record.getDefinition().version) === version,
   );
-  return found && definitionOf(found);
+  return found?.getDefinition();
 }
 
 /** A registry that has a tool catalog gets the system contracts from it. */
@@ -83,11 +80,5 @@ export function systemContractBatches(): Map<string, ContractRegistration[]> {
 }
 
 function contractIdOf(record: SystemContractRecord): string {
-  return record.contractId ?? definitionOf(record).contractId;
-}
-
-function definitionOf(record: SystemContractRecord): ContractDefinition {
-  const definition = definitionsByRecord.get(record) ?? record.getDefinition();
-  definitionsByRecord.set(record, definition);
-  return definition;
+  return record.contractId ?? record.getDefinition().contractId;
 }
