@@ -213,7 +213,7 @@ test('the colour mode is stored, is in place before the first screen, and follow
   await second.getByRole('button', { name: 'Color Mode: Dark' }).waitFor();
 });
 
-test('the list follows new rows from its newest end only, pages back to the beginning, and draws only what is near', async (context) => {
+test('the list follows new rows from its newest end only, pages back to the beginning, and draws no more as more come', async (context) => {
   const logs = await ConsoleLogs();
   // What the earlier pages logged would lie between the beginning and the first of these rows.
   for (const row of await logs.list()) await logs.delete(row);
@@ -248,9 +248,8 @@ test('the list follows new rows from its newest end only, pages back to the begi
     assert.ok(await page.getByText('beginning of logs').isVisible());
   });
   await page.getByText('old 0.').waitFor();
-  await page.getByText('out of sight').waitFor({ state: 'detached' });
   await scrollTo(0);
-  await page.getByText('out of sight').waitFor();
+  for (let index = 0; index < 200; index++) await logs.insert(logRow({ message: 'one more' }));
   await page.getByText('old 0.').waitFor({ state: 'detached' });
   assert.equal(await offset(), 0);
 });

@@ -3,7 +3,7 @@ import { type RefObject, useCallback, useRef } from 'react';
 export const FOLLOW_NEWEST_PX = 40;
 const FOLLOW_DELAY_MS = 100;
 
-/** The area grows upwards: its offset is 0 at the newest end and negative above it. */
+/** Whether the newest rows are in view. The area grows upwards: its offset is 0 there, and negative above. */
 export function isAtNewestEnd(area: Pick<Element, 'scrollTop'> | null | undefined): boolean {
   return !area || Math.abs(area.scrollTop) <= FOLLOW_NEWEST_PX;
 }

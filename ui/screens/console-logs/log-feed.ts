@@ -46,9 +46,7 @@ export class LogFeed {
     this.#query = query;
     this.#filter = queryToFilter(query);
     this.#view = view;
-    this.#subscription = table.dataChanged.subscribe((change) => this.#handleChange(change), {
-      onReconnect: () => this.#loadMissed(),
-    });
+    this.#subscription = table.dataChanged.subscribe((change) => this.#handleChange(change));
     this.#show({ rows: [], hasReachedOldest: false, isLoadingOlder: false });
     void this.#recount();
     this.fill();
@@ -76,26 +74,13 @@ export class LogFeed {
     this.#subscription.unsubscribe();
   }
 
-  /** Goes on by time and id together: within one millisecond, ids are in no order. */
+  /** The next older page. It goes on by time and id together: within one millisecond, ids are in no order. */
   #readPageAfter(row: ConsoleLog | undefined): Promise<ConsoleLog[]> {
     const { fields } = this.#table.metaData;
     const filter = row
       ? filterToSkipPastValue(this.#filter, NEWEST_FIRST, row, fields)
       : this.#filter;
     return this.#table.list(filter, { pageSize: PAGE_SIZE, sortBy: NEWEST_FIRST });
-  }
-
-  /** The rows of an outage: page by page back from the newest, until those that were on show. */
-  async #loadMissed(): Promise<void> {
-    void this.#recount();
-    const newest = this.#rows.at(-1);
-    if (!newest) return this.fill();
-    let page: ConsoleLog[] | undefined;
-    do {
-      page = await this.#readPageAfter(page?.at(-1)).catch(() => []);
-      if (this.#isDisposed) return;
-      this.#merge(page.toReversed());
-    } while (page.length === PAGE_SIZE && page.at(-1)!.timestamp >= newest.timestamp);
   }
 
   #handleChange({ op, dataObject: log }: DataChangedEvent<ConsoleLog>): void {

@@ -63,12 +63,7 @@ export function LogPanel(props: LogPanelProps) {
           onScroll={handleScroll}
         >
           {rows.length === 0 && hasReachedOldest && <NoLogs />}
-          <LogRows
-            rows={rows}
-            columns={isWide ? columns : undefined}
-            colorMode={colorMode}
-            scrollArea={scrollArea}
-          />
+          <LogRows rows={rows} columns={isWide ? columns : undefined} colorMode={colorMode} />
           <div
             className="flex-shrink-0 text-center small text-body-secondary"
             style={OLDEST_END_STYLE}
@@ -82,7 +77,7 @@ export function LogPanel(props: LogPanelProps) {
   );
 }
 
-/** Were the browser to hold the view on this element, each new page would ask for the next. */
+/** Keeps the browser from holding the view on this element, or each new page would ask for the next. */
 const OLDEST_END_STYLE = { height: 36, overflowAnchor: 'none' } as const;
 
 function NoLogs() {

@@ -1,14 +1,10 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useReducer, useRef, useState } from 'react';
+import { onReconnect } from '../../../sdk/events/outages';
 import { ConsoleLogs } from '../../../sdk/logging/console-logs-table';
 import { usePromise } from '../../base/hooks/use-promise';
 import { windowHeight } from '../../base/window-size';
 import { LogFeed, type LogFeedState } from './log-feed';
 import type { LogQuery } from './log-query';
-
-export interface LogFeedControls {
-  loadOlder(): void;
-  clearAll(): Promise<void>;
-}
 
 const ESTIMATED_ROW_HEIGHT_PX = 30;
 
@@ -16,7 +12,7 @@ const ESTIMATED_ROW_HEIGHT_PX = 30;
 export function useLogFeed(
   { level, process, searchText }: LogQuery,
   beforeLiveRow: () => void,
-): LogFeedState & LogFeedControls {
+): LogFeedState & { loadOlder(): void; clearAll(): Promise<void> } {
   const table = usePromise(ConsoleLogs);
   const feed = useRef<LogFeed>(undefined);
   const [state, setState] = useState<LogFeedState>({
@@ -25,9 +21,10 @@ export function useLogFeed(
     hasReachedOldest: false,
     isLoadingOlder: false,
   });
-  const [clearCount, setClearCount] = useState(0);
+  const [startCount, restart] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => onReconnect(restart), []);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: clearing starts the list anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: clearing and an outage start the list anew
   useEffect(() => {
     if (!table) return;
     const current = new LogFeed(
@@ -46,7 +43,7 @@ export function useLogFeed(
       resizes.dispose();
       current.dispose();
     };
-  }, [table, level, process, searchText, beforeLiveRow, clearCount]);
+  }, [table, level, process, searchText, beforeLiveRow, startCount]);
 
   const loadOlder = useCallback(() => void feed.current?.loadOlder(), []);
 
@@ -58,7 +55,7 @@ export function useLogFeed(
       return;
     }
     setState((shown) => ({ ...shown, rows: [], total: 0 }));
-    setClearCount((count) => count + 1);
+    restart();
   }
 
   return { ...state, loadOlder, clearAll };
