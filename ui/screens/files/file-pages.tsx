@@ -1,19 +1,23 @@
-import type { ListedFile } from '../../../sdk/contracts/system/file-storage-shape';
+import type { FileListing, ListedFile } from '../../../sdk/contracts/system/file-storage-shape';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { ActionButton } from '../../components/action-button';
 import { QuietBadge, type Tone } from '../../components/badge';
 import { describeFileState, formatBytes, formatCount } from './file-texts';
-import type { FilesView } from './files-load';
 
-export interface FilePagesProps {
-  view: FilesView;
+export interface FilesPage {
+  listing: FileListing;
+  /** Where each page starts, from the second up to the shown one. */
+  cursors: readonly string[];
+}
+
+export interface FilePagesProps extends FilesPage {
+  isBusy: boolean;
   onMove(cursors: readonly string[]): void;
 }
 
 const LABELS_BY_CHUNKS = { all: 'All', some: 'Some', none: 'None' };
 
-export function FilePages({ view: { listing, cursors, busy }, onMove }: FilePagesProps) {
-  if (!listing) return null;
+export function FilePages({ listing, cursors, isBusy, onMove }: FilePagesProps) {
   const { files, nextCursor, summary } = listing;
   if (summary.files === 0) return <p className="text-body-secondary">No files here yet.</p>;
   return (
@@ -26,13 +30,13 @@ export function FilePages({ view: { listing, cursors, busy }, onMove }: FilePage
         <nav className="d-flex align-items-center gap-3 mb-2" aria-label="File pages">
           <ActionButton
             label="Previous"
-            disabled={busy || cursors.length === 0}
+            disabled={isBusy || cursors.length === 0}
             onClick={() => onMove(cursors.slice(0, -1))}
           />
           <span className="small">Page {(cursors.length + 1).toLocaleString()}</span>
           <ActionButton
             label="Next"
-            disabled={busy || !nextCursor}
+            disabled={isBusy || !nextCursor}
             onClick={() => nextCursor && onMove([...cursors, nextCursor])}
           />
         </nav>
