@@ -109,20 +109,15 @@ test('without a keyring the first screen says so and stores nothing, until one i
 });
 
 test('an account that the command line has brought meanwhile is opened, and not replaced', async () => {
-  for (const comeBack of [
-    () => click('Create Account'),
-    () => app.call('run', 'void dispatchEvent(new Event("focus"))'),
-  ]) {
-    await start('Welcome to Orvel', { home: scratchFolder(), env: await startKeyring() });
-    await click('New account Create a new account on this device');
-    const { identity } = await openCommandLine(app.home);
-    const userId = newid();
-    await identity.signIn({ userId, secretKey: newKeys().secretKey });
-    await comeBack();
-    await see("Let's personalize your experience");
-    assert.equal((await app.call('storedRecord'))?.userId, userId);
-    assert.equal(await app.stop(), 0);
-  }
+  await start('Welcome to Orvel', { home: scratchFolder(), env: await startKeyring() });
+  await click('New account Create a new account on this device');
+  const { identity } = await openCommandLine(app.home);
+  const userId = newid();
+  await identity.signIn({ userId, secretKey: newKeys().secretKey });
+  await click('Create Account');
+  await see("Let's personalize your experience");
+  assert.equal((await app.call('storedRecord'))?.userId, userId);
+  assert.equal(await app.stop(), 0);
 });
 
 test('signed out, the menu shows the database access as it is', async () => {

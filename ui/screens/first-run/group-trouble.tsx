@@ -7,13 +7,13 @@ import { useGroupNames } from '../notifications/source-names';
 import { DELETE_DATABASE_QUESTION, deleteLocalDatabase } from '../settings/maintenance';
 import { StartTrouble } from './start-trouble';
 
-/** The group that the window was to show. None for the personal store. */
+/** Whether the window was to show a group, and not the personal store. */
 export function isGroupActive(): boolean {
   const userContext = peekUserContext();
   return userContext !== undefined && activeStoreId(userContext) !== userContext.userId;
 }
 
-/** In place of a group that does not open: it must not shut its user out of everything else. */
+/** Stands in place of a group that does not open, and leads its user to everything else. */
 export function GroupTrouble({ text }: { text: string }) {
   const deletion = useAction();
   const [[groupId, name] = []] = [...useGroupNames()].filter(([id]) => text.includes(id));

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { errorMessage } from '../../../sdk/util/errors';
 import { APP_SHELL_HEIGHT } from '../../base/app-shell-height';
 import { colorMode } from '../../base/color-mode';
@@ -10,7 +10,7 @@ import { SubmitButton, type SubmitButtonProps } from '../../components/submit-bu
 import { TextField } from '../../components/text-field';
 import { DestinationDevicePairing } from '../pairing/destination-pairing';
 import { FirstRunCard, FirstRunPanel } from './first-run-card';
-import { createAccount, isSomebodySignedIn, signInWithKey } from './sign-in';
+import { createAccount, signInWithKey } from './sign-in';
 
 const TEXTS_BY_VIEW = {
   choice: { heading: 'Welcome to Orvel', lead: "Let's get you set up" },
@@ -31,9 +31,8 @@ export function SetupUser() {
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
   useRemoveStartUpLogo();
-  useReloadOnceSignedIn(!isBusy && view !== 'pairing'); // those two reload by themselves
 
-  /** Stays busy after a success, until the reload takes the page away. */
+  /** Runs a sign-in. The screen stays busy after a success, until the reload takes the page away. */
   function attempt(signIn: () => Promise<void>): void {
     setError('');
     setIsBusy(true);
@@ -104,21 +103,6 @@ export function SetupUser() {
       </FirstRunCard>
     </Page>
   );
-}
-
-/** Asks whenever the person comes back to the window, as from a terminal. */
-function useReloadOnceSignedIn(isWatching: boolean): void {
-  useEffect(() => {
-    if (!isWatching) return;
-    async function look(): Promise<void> {
-      if (await isSomebodySignedIn()) window.location.reload();
-    }
-    // A keychain that has been locked meanwhile asks for its password, and gives the focus back.
-    const stop = () => window.removeEventListener('focus', handleFocus);
-    const handleFocus = () => void look().catch(stop);
-    window.addEventListener('focus', handleFocus);
-    return stop;
-  }, [isWatching]);
 }
 
 function Page({ children }: { children: ReactNode }) {

@@ -9,7 +9,7 @@ export interface Credentials {
   secretKey: string;
 }
 
-/** The window keeps nothing of the new credentials: the host stores them. */
+/** Makes an account and signs it in. The window keeps nothing of its credentials: the host stores them. */
 export function createAccount(): Promise<void> {
   const credentials = { userId: newUserId(), secretKey: newKeys().secretKey };
   return orFail('Error creating new user: ', () => signIn(credentials));
@@ -25,18 +25,14 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
   );
 }
 
-/** `orvel` may have signed somebody in while the first-run screen was open. */
-export async function isSomebodySignedIn(): Promise<boolean> {
-  return Boolean((await identityContract.tools.getSession()).userId);
-}
-
 async function signIn(credentials: Credentials): Promise<void> {
-  // Somebody who has signed in elsewhere is not replaced: the reload shows their account.
-  if (!(await isSomebodySignedIn())) await identityContract.tools.signIn(credentials);
+  // Somebody whom `orvel` has signed in meanwhile is not replaced: the reload shows their account.
+  const { userId } = await identityContract.tools.getSession();
+  if (!userId) await identityContract.tools.signIn(credentials);
   window.location.reload();
 }
 
-/** Fails with the message that the person should read. */
+/** Runs the work. The message of a failure gets the prefix, and is on one line. */
 async function orFail<Result>(prefix: string, work: () => Result): Promise<Awaited<Result>> {
   try {
     return await work();
@@ -45,7 +41,7 @@ async function orFail<Result>(prefix: string, work: () => Result): Promise<Await
   }
 }
 
-/** Proves that the key's two halves belong together. Whose key it is, the host finds out. */
+/** The key in its usual form, if its two halves belong together. Whose key it is, the host finds out. */
 function checkedSecretKey(typedKey: string): string {
   const { secretKey, publicKey } = hydrateKeys(typedKey);
   const challenge = newid();

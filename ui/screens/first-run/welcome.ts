@@ -21,7 +21,7 @@ export async function readDeviceName(deviceId: string): Promise<string | undefin
   return name && cutDisplayName(name);
 }
 
-/** An empty name leaves the stored one as it is. */
+/** Stores the user's name and the device's. An empty one leaves what is stored as it is. */
 export async function saveNames({ displayName, deviceName }: Names): Promise<void> {
   if (displayName.trim()) await saveDisplayName(displayName.trim());
   const deviceId = thisDeviceId();
