@@ -36,7 +36,7 @@ interface OpenMenu {
   refocus?: HTMLElement;
 }
 
-/** The other apps are kept here, since the catalog loses them while the dialog still stands. */
+/** The question before a package is removed. The catalog loses its apps while the dialog still stands. */
 interface Removal {
   kind: 'removal';
   entry: AppCatalogEntry;
@@ -83,7 +83,7 @@ export function AppsHome({ isMobile }: { isMobile: boolean }) {
   function showSheet(isShown: boolean): void {
     setIsEditing(false);
     setOverlay(isShown ? { kind: 'sheet' } : undefined);
-    void toAdd.refresh();
+    void toAdd.reload();
   }
 
   function askToRemove(entry: AppCatalogEntry): void {
@@ -96,7 +96,7 @@ export function AppsHome({ isMobile }: { isMobile: boolean }) {
   async function remove({ packageId }: AppCatalogEntry): Promise<void> {
     await packagesContract.tools.uninstallPackage({ packageId });
     setOverlay(undefined);
-    void toAdd.refresh();
+    void toAdd.reload();
   }
 
   const renderTile = (entry: AppCatalogEntry, section: SectionName) => (
@@ -154,7 +154,7 @@ export function AppsHome({ isMobile }: { isMobile: boolean }) {
         isMobile={isMobile}
         searchText={searchText}
         isEditing={isEditing}
-        addableCount={countAddable(toAdd.packages)}
+        addableCount={countAddable(toAdd.value)}
         getAppsRef={getAppsButton}
         onSearch={setSearchText}
         onToggleEditing={() => setIsEditing(!isEditing)}
@@ -180,8 +180,8 @@ export function AppsHome({ isMobile }: { isMobile: boolean }) {
       {overlay?.kind === 'sheet' && (
         <GetAppsSheet
           groupName={groupName}
-          packages={toAdd.packages}
-          loadError={toAdd.loadError}
+          packages={toAdd.value}
+          loadError={toAdd.error?.message}
           canAdd={isAdmin}
           isMobile={isMobile}
           onAdd={addPackage}

@@ -1,10 +1,11 @@
 // The packages that the user has in other groups and the active one lacks.
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useRef } from 'react';
 import type { PackageToAdd } from '../../../sdk/contracts/system/packages-shape';
 import { resolveAppColor } from '../../../sdk/system/app-colors';
-import { errorMessage } from '../../../sdk/util/errors';
 import { groupBy } from '../../../sdk/util/group-by';
 import { joinNames } from '../../../sdk/util/text';
+import { sleep } from '../../../sdk/util/timers';
+import { useHostQuery } from '../../base/hooks/use-live-query';
 import { acceptsAllRights } from '../../clients/package-versions';
 import { packagesContract } from '../../clients/packages';
 import { DEFAULT_APP_ICON } from '../../navigation/apps/app-catalog';
@@ -23,24 +24,14 @@ export interface SourceGroup extends Pick<PackageToAdd, 'sourceDataContextId' | 
 const FIRST_LOAD_DELAY_MS = 1500;
 
 export function usePackagesToAdd() {
-  const [state, setState] = useState<{ packages?: PackageToAdd[]; loadError?: string }>({});
-  const loadCount = useRef(0);
-  const firstLoad = useRef(0);
-
-  const refresh = useCallback(async () => {
-    // The first load would drop a package that was just added from the open sheet.
-    window.clearTimeout(firstLoad.current);
-    const loadNumber = ++loadCount.current;
-    const outcome = await listPackagesToAdd();
-    if (loadNumber === loadCount.current) setState(({ packages }) => ({ packages, ...outcome }));
-  }, []);
-
-  useEffect(() => {
-    firstLoad.current = window.setTimeout(refresh, FIRST_LOAD_DELAY_MS);
-    return () => window.clearTimeout(firstLoad.current);
-  }, [refresh]);
-
-  return { ...state, refresh };
+  const firstLoad = useRef<Promise<void>>(undefined);
+  return useHostQuery({
+    async read() {
+      firstLoad.current ??= sleep(FIRST_LOAD_DELAY_MS);
+      await firstLoad.current;
+      return (await packagesContract.tools.listPackagesToAdd()).packages;
+    },
+  });
 }
 
 /** A package that several groups offer counts once. */
@@ -49,7 +40,7 @@ export function countAddable(packages: readonly PackageToAdd[] = []): number {
   return new Set(supported.map(({ packageId }) => packageId)).size;
 }
 
-/** Asked before `addPackage`, once for all that are added together. */
+/** Asks before packages are added that run without a sandbox: once for all that are added together. */
 export async function mayAdd(items: readonly PackageToAdd[]): Promise<boolean> {
   const titles = items
     .filter(({ isSandboxed }) => !isSandboxed)
@@ -57,7 +48,7 @@ export async function mayAdd(items: readonly PackageToAdd[]): Promise<boolean> {
   return titles.length === 0 || acceptsAllRights(joinNames(titles));
 }
 
-/** Answers why the package does not run in the group, or not everywhere. */
+/** Copies a package into the active group. Answers a warning if it does not run there, or not everywhere. */
 export async function addPackage({
   packageId,
   sourceDataContextId,
@@ -69,7 +60,7 @@ export async function addPackage({
   return warning;
 }
 
-/** A package with a single app goes by that app's name. */
+/** How a package presents itself. One with a single app goes by that app's name. */
 export function packageToAddDisplay({
   packageId,
   name,
@@ -92,12 +83,4 @@ export function groupBySource(packages: readonly PackageToAdd[]): SourceGroup[] 
     sourceName: items[0]!.sourceName,
     packages: items.toSorted((a, b) => titleOf(a).localeCompare(titleOf(b))),
   }));
-}
-
-async function listPackagesToAdd() {
-  try {
-    return await packagesContract.tools.listPackagesToAdd();
-  } catch (error) {
-    return { loadError: errorMessage(error) };
-  }
 }
