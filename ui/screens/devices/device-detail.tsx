@@ -1,4 +1,4 @@
-import { Fragment, useState } from 'react';
+import { useState } from 'react';
 import { getUserContext } from '../../../sdk/context/current';
 import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
 import { type DeviceRow as Device, Devices } from '../../../sdk/data/devices/devices';
@@ -10,6 +10,7 @@ import { ask } from '../../base/message-boxes';
 import { networkControlContract } from '../../clients/network';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
+import { TermList } from '../../components/term-list';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
 import { RemoteAppUpdatePanel } from '../app-updates/remote-app-update-panel';
@@ -19,24 +20,18 @@ export function DeviceDetail(entry: DeviceEntry) {
   const { device, connection, isThisDevice } = entry;
   const { deviceId, name } = device;
   const forgetting = useTool(() => forget(deviceId));
-  const facts = {
-    Trust: trustLabel(device),
-    Connection: isThisDevice ? 'Online' : connectionText(connection),
-    'Last seen': lastSeenOf(entry)?.toLocaleString() ?? 'Unknown',
-    'Device ID': <code className="text-body user-select-all">{deviceId}</code>,
-  };
   return (
     <>
       <h2 className="h4 mb-3 text-break">{name || 'Unnamed device'}</h2>
       {isThisDevice && <ThisDeviceCard device={device} />}
-      <dl className="row">
-        {Object.entries(facts).map(([label, value]) => (
-          <Fragment key={label}>
-            <dt className="col-sm-3 fw-normal text-body-secondary">{label}</dt>
-            <dd className="col-sm-9">{value}</dd>
-          </Fragment>
-        ))}
-      </dl>
+      <TermList
+        valuesByTerm={{
+          Trust: trustLabel(device),
+          Connection: isThisDevice ? 'Online' : connectionText(connection),
+          'Last seen': lastSeenOf(entry)?.toLocaleString() ?? 'Unknown',
+          'Device ID': <code className="text-body user-select-all">{deviceId}</code>,
+        }}
+      />
       <div className="d-flex flex-wrap gap-2 mb-3">
         <a className="btn orvel-apps-ghost" href="#network-viewer">
           Open Network Viewer
@@ -57,7 +52,7 @@ export function DeviceDetail(entry: DeviceEntry) {
   );
 }
 
-/** Leaves the page itself: the row's deletion may have taken the component away by now. */
+/** Forgets a device and leaves its page, whose component the row's deletion may have taken away by now. */
 async function forget(deviceId: string): Promise<void> {
   const { success, message } = await networkControlContract.tools.deleteDevice({ deviceId });
   if (!success) throw new Error(message);

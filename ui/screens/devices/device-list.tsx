@@ -83,7 +83,7 @@ export function DeviceRow(entry: DeviceEntry) {
   );
 }
 
-/** The row has the time at which the last link opened or ended, and this device has no link to itself. */
+/** Now, for this device and for connected ones: a row only has the time at which a link last opened or ended. */
 export function lastSeenOf(entry: DeviceEntry): Date | undefined {
   return isHere(entry) ? new Date() : entry.device.lastSeen;
 }

@@ -65,7 +65,7 @@ export function DevicesSection({ mode = 'list', deviceId }: DevicesSectionProps)
   );
 }
 
-/** The table also holds every device of other people that this one has met. */
+/** One person's devices. The table also holds every device of other people that this one has met. */
 export function devicesForUser(devices: readonly Device[], userId: string): Device[] {
   return devices.filter((device) => device.userId === userId);
 }

@@ -11,6 +11,7 @@ import { LoadingIndicator } from '../../components/loading-indicator';
 import { LocalNetworkRow } from '../../components/local-network/local-network-cards';
 import { SectionHeading } from '../../components/section-heading';
 import { StatusAlert } from '../../components/status-alert';
+import { TermList } from '../../components/term-list';
 import { ActiveConnections } from './active-connections';
 import { DeviceDetailsModal } from './details/device-details-modal';
 import { GroupDetailsModal } from './details/group-details-modal';
@@ -18,7 +19,7 @@ import { DisconnectedDevices } from './disconnected-devices';
 import { OverviewGraphs } from './graphs/overview-graphs';
 import { GroupSync } from './group-sync';
 import { connectToDevice, disconnectDevice, forgetDevice, refreshNetwork } from './network-actions';
-import { Fact, Facts, Id } from './parts';
+import { Id } from './parts';
 import { SyncRecoveryScreen } from './recovery/sync-recovery-screen';
 import { ConnectionTroubleshooter } from './troubleshooter/connection-troubleshooter';
 import { useIdSet } from './use-id-set';
@@ -92,14 +93,12 @@ export function NetworkViewerList() {
         </div>
       </SectionHeading>
       <Card title="Local Device" bodyClassName="vstack gap-3">
-        <Facts>
-          <Fact label="Device ID:">
-            <Id id={overview.localDeviceId} />
-          </Fact>
-          <Fact label="User ID:">
-            <Id id={overview.localUserId} />
-          </Fact>
-        </Facts>
+        <TermList
+          valuesByTerm={{
+            'Device ID:': <Id id={overview.localDeviceId} />,
+            'User ID:': <Id id={overview.localUserId} />,
+          }}
+        />
         <LocalNetworkRow />
       </Card>
       <OverviewGraphs maxConnections={overview.maxConnections} />

@@ -2,7 +2,6 @@
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { abridged } from '../../base/abridged';
-import { classNames } from '../../base/class-names';
 import { ActionButton } from '../../components/action-button';
 import { Badge } from '../../components/badge';
 import { Muted } from '../../components/muted';
@@ -30,20 +29,6 @@ export function DisclosureButton(props: DisclosureButtonProps) {
     >
       {isOpen ? open : closed}
     </button>
-  );
-}
-
-/** Short values stand closer with `isDense`. */
-export function Facts({ isDense, children }: { isDense?: boolean; children: ReactNode }) {
-  return <dl className={classNames('orvel-facts', isDense && 'orvel-dense')}>{children}</dl>;
-}
-
-export function Fact({ label, children }: { label: string; children: ReactNode }) {
-  return (
-    <div>
-      <dt>{label}</dt>
-      <dd>{children}</dd>
-    </div>
   );
 }
 

@@ -28,7 +28,7 @@ export function usePolled<Value>(
   const reload = useCallback(async () => {
     const run = ++runs.current.started;
     const found = await latestLoad.current().catch((error) => void console.error(logText, error));
-    // Against the run on show, not the latest begun: answers slower than the interval count too.
+    // Compared with the run on show, not with the latest: answers slower than the interval count too.
     if (run < runs.current.shown) return;
     runs.current.shown = run;
     setState(({ value }) => ({ value: found ?? value, isLoading: false, isMissing: !found }));

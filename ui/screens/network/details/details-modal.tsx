@@ -26,7 +26,7 @@ export function DetailsModal({
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => body.current?.focus(), []);
   useEffect(() => {
-    // On the window, since a button that is disabled while it works drops the focus.
+    // Listens on the window, since a button that is disabled while it works drops the focus.
     const closeOnEscape = (event: KeyboardEvent) => event.key === 'Escape' && onClose();
     window.addEventListener('keydown', closeOnEscape);
     return () => window.removeEventListener('keydown', closeOnEscape);

@@ -8,10 +8,11 @@ import { Badge } from '../../../components/badge';
 import { Card } from '../../../components/card';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
+import { TermList } from '../../../components/term-list';
 import { RemoteAppUpdatePanel } from '../../app-updates/remote-app-update-panel';
 import { formatRate, formatTime, formatTraffic } from '../formats';
 import { disconnectDevice } from '../network-actions';
-import { Fact, Facts, Id, IdList, Trust } from '../parts';
+import { Id, IdList, Trust } from '../parts';
 import { POLL_MS, usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
 import { RemoteLogsPanel } from './remote-logs-panel';
@@ -79,29 +80,17 @@ function ConnectionInformation(device: DeviceDetails) {
   const { deviceName, pathType, throughDeviceIds = [] } = device;
   return (
     <Card title="Connection Information">
-      <Facts>
-        {deviceName && <Fact label="Device Name:">{deviceName}</Fact>}
-        <Fact label="Device ID:">
-          <Id id={device.deviceId} />
-        </Fact>
-        <Fact label="Connection State:">
-          <Badge tone="success">{device.connectionState}</Badge>
-        </Fact>
-        <Fact label="User Trust:">
-          <Trust level={device.userTrustLevel} />
-        </Fact>
-        <Fact label="Device Trust:">
-          <Trust level={device.deviceTrustLevel} />
-        </Fact>
-        <Fact label="Path Type:">
-          <Badge tone={pathType === 'direct' ? 'success' : 'info'}>{pathType}</Badge>
-        </Fact>
-        {throughDeviceIds.length > 0 && (
-          <Fact label="Path:">
-            <Id id={throughDeviceIds.join(' → ')} />
-          </Fact>
-        )}
-      </Facts>
+      <TermList
+        valuesByTerm={{
+          'Device Name:': deviceName || undefined,
+          'Device ID:': <Id id={device.deviceId} />,
+          'Connection State:': <Badge tone="success">{device.connectionState}</Badge>,
+          'User Trust:': <Trust level={device.userTrustLevel} />,
+          'Device Trust:': <Trust level={device.deviceTrustLevel} />,
+          'Path Type:': <Badge tone={pathType === 'direct' ? 'success' : 'info'}>{pathType}</Badge>,
+          'Path:': throughDeviceIds.length > 0 && <Id id={throughDeviceIds.join(' → ')} />,
+        }}
+      />
     </Card>
   );
 }
@@ -109,12 +98,14 @@ function ConnectionInformation(device: DeviceDetails) {
 function Throughput({ sendRateMBps, receiveRateMBps, bytesSent, bytesReceived }: DeviceDetails) {
   return (
     <Card title="Throughput">
-      <Facts isDense>
-        <Fact label="Send Rate:">↑ {formatRate(sendRateMBps)}</Fact>
-        <Fact label="Receive Rate:">↓ {formatRate(receiveRateMBps)}</Fact>
-        <Fact label="Total Sent:">{formatTraffic(bytesSent)}</Fact>
-        <Fact label="Total Received:">{formatTraffic(bytesReceived)}</Fact>
-      </Facts>
+      <TermList
+        valuesByTerm={{
+          'Send Rate:': `↑ ${formatRate(sendRateMBps)}`,
+          'Receive Rate:': `↓ ${formatRate(receiveRateMBps)}`,
+          'Total Sent:': formatTraffic(bytesSent),
+          'Total Received:': formatTraffic(bytesReceived),
+        }}
+      />
     </Card>
   );
 }
@@ -148,19 +139,17 @@ function RemoteNetwork(info: RemoteNetworkInfo) {
   const { cpuPercent, memPercent, connections, preferredDeviceIds } = info;
   return (
     <Card title="Remote Device Network Info" bodyClassName="vstack gap-3">
-      <Facts isDense>
-        {cpuPercent !== undefined && <Fact label="CPU Usage:">{cpuPercent.toFixed(1)}%</Fact>}
-        {memPercent !== undefined && <Fact label="Memory Usage:">{memPercent.toFixed(1)}%</Fact>}
-        <Fact label="Connection Slots:">{info.connectionSlotsAvailable}</Fact>
-        <Fact label="Total Connections:">{connections.length}</Fact>
-      </Facts>
-      {preferredDeviceIds.length > 0 && (
-        <Facts>
-          <Fact label="Preferred Devices:">
+      <TermList
+        valuesByTerm={{
+          'CPU Usage:': cpuPercent !== undefined && `${cpuPercent.toFixed(1)}%`,
+          'Memory Usage:': memPercent !== undefined && `${memPercent.toFixed(1)}%`,
+          'Connection Slots:': info.connectionSlotsAvailable,
+          'Total Connections:': connections.length,
+          'Preferred Devices:': preferredDeviceIds.length > 0 && (
             <IdList ids={preferredDeviceIds} />
-          </Fact>
-        </Facts>
-      )}
+          ),
+        }}
+      />
       {connections.length > 0 && (
         <div>
           <div className="small text-body-secondary">

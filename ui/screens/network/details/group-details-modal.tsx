@@ -1,10 +1,10 @@
-import { useState } from 'react';
 import type {
   GroupDetails,
   NetworkControlResult,
   NetworkControlTools,
 } from '../../../../sdk/contracts/system/network-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
+import { useTool } from '../../../base/hooks/use-tool';
 import { ask } from '../../../base/message-boxes';
 import { networkControlContract, networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
@@ -12,7 +12,8 @@ import { Badge } from '../../../components/badge';
 import { Card } from '../../../components/card';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
-import { Fact, Facts, Id, NamedId, Trust } from '../parts';
+import { TermList } from '../../../components/term-list';
+import { Id, NamedId, Trust } from '../parts';
 import { usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
 
@@ -50,16 +51,14 @@ export function GroupDetailsModal({ groupId, onClose }: GroupDetailsModalProps) 
       {group && (
         <>
           <Card title="Group Information">
-            <Facts>
-              <Fact label="Group ID:">
-                <Id id={group.groupId} />
-              </Fact>
-              <Fact label="Group Name:">{group.groupName}</Fact>
-              <Fact label="Founder:">
-                <NamedId name={group.founderUserName} id={group.founderUserId} />
-              </Fact>
-              <Fact label="Total Members:">{group.members.length}</Fact>
-            </Facts>
+            <TermList
+              valuesByTerm={{
+                'Group ID:': <Id id={group.groupId} />,
+                'Group Name:': group.groupName,
+                'Founder:': <NamedId name={group.founderUserName} id={group.founderUserId} />,
+                'Total Members:': group.members.length,
+              }}
+            />
           </Card>
           {group.members.length > 0 && (
             <Card title={`Members (${group.members.length})`} bodyClassName="py-2">
@@ -96,18 +95,18 @@ function Synchronization({ group, onSuccess }: { group: GroupDetails; onSuccess(
       </p>
       <div className="d-flex flex-wrap gap-2">
         <ActionButton
-          label={syncNow.isRunning ? 'Sending sync notification...' : 'Sync now'}
+          label={syncNow.pending ? 'Sending sync notification...' : 'Sync now'}
           icon="bi-arrow-repeat"
           look="btn-outline-primary"
-          isBusy={syncNow.isRunning}
-          disabled={fullSync.isRunning}
-          onClick={syncNow.run}
+          isBusy={syncNow.pending}
+          disabled={fullSync.pending}
+          onClick={() => syncNow.run()}
         />
         <ActionButton
-          label={fullSync.isRunning ? 'Starting full sync...' : 'Do full sync'}
+          label={fullSync.pending ? 'Starting full sync...' : 'Do full sync'}
           icon="bi-arrow-counterclockwise"
-          isBusy={fullSync.isRunning}
-          disabled={syncNow.isRunning}
+          isBusy={fullSync.pending}
+          disabled={syncNow.pending}
           onClick={async () => (await ask(question)) && fullSync.run()}
         />
       </div>
@@ -130,17 +129,11 @@ function useSyncAction(
   call: (tools: NetworkControlTools) => Promise<NetworkControlResult>,
   onSuccess: () => unknown,
 ) {
-  const [state, setState] = useState<{ isRunning?: boolean; result?: NetworkControlResult }>({});
-
-  async function run(): Promise<void> {
-    setState({ isRunning: true });
-    const result = await call(networkControlContract.tools).catch((error) => ({
-      success: false,
-      message: errorMessage(error),
-    }));
-    setState({ result });
-    if (result.success) onSuccess();
-  }
-
-  return { ...state, run };
+  return useTool(
+    () =>
+      call(networkControlContract.tools).catch(
+        (error): NetworkControlResult => ({ success: false, message: errorMessage(error) }),
+      ),
+    { onSuccess: ({ success }) => success && onSuccess() },
+  );
 }

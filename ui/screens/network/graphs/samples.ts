@@ -35,7 +35,7 @@ export function linePieces(
   return pieces;
 }
 
-/** A colour that is not written as `rgb(…)` or `rgba(…)` gives the default blue. */
+/** The colour at another opacity. One that is not written as `rgb(…)` or `rgba(…)` gives the default blue. */
 export function withOpacity(color: string, opacity: number): string {
   const channels = /^rgba?\(\s*(\d+)[,\s]+(\d+)[,\s]+(\d+)/.exec(color)?.slice(1);
   if (!channels) return withOpacity(DEFAULT_GRAPH_COLOR, opacity);

@@ -96,7 +96,7 @@ export function UsagePlot(props: UsagePlotProps) {
   );
 }
 
-/** A box in a hidden tab measures nothing, and keeps the size it had. */
+/** The box and its size. In a hidden tab it measures nothing, and keeps the size that it had. */
 function useSize(minHeight: number) {
   const box = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState({ width: 400, height: 0 });

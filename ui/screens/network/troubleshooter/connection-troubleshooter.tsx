@@ -166,17 +166,15 @@ function Results({ checks, openIds }: Run) {
   );
 }
 
-interface CheckRowProps {
-  check: NetworkCheckResult;
-  isOpen: boolean;
-  onToggle(): void;
-}
-
 function CheckRow({
   check: { status, label, detail, suggestion },
   isOpen,
   onToggle,
-}: CheckRowProps) {
+}: {
+  check: NetworkCheckResult;
+  isOpen: boolean;
+  onToggle(): void;
+}) {
   const finding = (
     <>
       <StatusIcon status={status} />
