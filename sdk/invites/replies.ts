@@ -7,8 +7,8 @@ import {
   orvelInviteSchema,
 } from './shapes';
 
-// The fifth message, a group's approval, carries table rows. It lives above the tables, in
-// `group-approval/`, and so does the envelope that takes all five.
+// Four of the five messages that answer an invite. The fifth, a group's approval, carries table rows,
+// so it stands above the tables, in `group-approval/`, with the envelope that takes all five.
 
 export const contactReplySchema = z.strictObject({
   kind: z.literal('contact-reply'),

@@ -11,7 +11,7 @@ const keySchema = base64urlOfLength(43);
 export const inviteNonceSchema = base64urlOfLength(22);
 export const inviteEpochSchema = z.number().int().min(0);
 
-/** Who invites or answers. */
+/** The person who invites or answers, as they present themselves. */
 export const inviteIdentitySchema = z.strictObject({
   userId: zodPeerId,
   publicKey: keySchema,

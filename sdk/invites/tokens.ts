@@ -46,7 +46,7 @@ export function encodeInviteToken(token: OrvelInvite): string {
   return encodeBase64(textToBytes(JSON.stringify(parseToken(token))));
 }
 
-/** The token stands in the fragment, which a browser never sends to the web server. */
+/** A link with the token in its fragment, which a browser never sends to the web server. */
 export function inviteUrl(token: OrvelInvite, base = ORVEL_INVITE_URL_BASE): string {
   return `${base}#${encodeInviteToken(token)}`;
 }

@@ -38,7 +38,7 @@ export function AccountScreen() {
         <Muted>Your public identity and account-level services</Muted>
       </header>
       {(registration.error || registration.success) && (
-        // The button of the registration is at the far end of the screen.
+        // Always in view: the button of the registration is at the far end of the screen.
         <div className="sticky-top">
           <Outcome action={registration} onClose={registration.clear} />
         </div>

@@ -123,7 +123,7 @@ export function RecoveryEmailCard() {
   );
 }
 
-/** The service's answer, until this card changes it. A read that fails counts as none bound. */
+/** The email on record at the service, or the one that this card has bound since. Empty while none is known. */
 function useBoundEmail(): [string, (email: string) => void] {
   const read = () => identityContract.tools.getRecoveryEmail();
   const { value: fetched } = useLiveQuery({ read });

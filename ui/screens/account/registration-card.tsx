@@ -46,7 +46,7 @@ const REFRESH: CardStep = {
   work: register,
 };
 
-/** The screen owns the action, since it shows the outcome at its top. */
+/** The registration with the cloud service. `action` is the screen's, which shows its outcome at the top. */
 export function RegistrationCard({ action }: { action: CardAction }) {
   const [registeredAt] = useObservable(registrationStatusPvar);
   return (

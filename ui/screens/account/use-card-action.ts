@@ -18,7 +18,7 @@ export interface CardAction {
 
 const IDLE = { error: '', success: '' };
 
-/** A card runs one action at a time, and shows how the latest one ended. */
+/** The one action that a card runs at a time, and how the latest one ended. */
 export function useCardAction(describe: (failure: unknown) => string = errorMessage): CardAction {
   const [state, setState] = useState<Omit<CardAction, 'run' | 'clear'>>(IDLE);
 

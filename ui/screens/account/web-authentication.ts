@@ -1,4 +1,4 @@
-// Between WebAuthn's JSON form, in which bytes are base64url text, and the browser's own.
+// Makes and uses passkeys. The host has WebAuthn's JSON form, in which bytes are base64url text.
 import { decodeBase64, encodeBase64 } from '../../../sdk/crypto/base64url';
 
 export async function createPasskey(plainOptions: object): Promise<object> {

@@ -10,16 +10,14 @@ import {
 } from '../../clients/app-updates';
 import { Icon } from '../../components/icon';
 
-export interface UpdateAndRestartButtonProps {
-  status: AppUpdateStatus;
-  className?: string;
-}
-
 /** Restarts this device, with the update if there is one. */
 export function UpdateAndRestartButton({
   status,
   className = 'btn btn-sm btn-warning',
-}: UpdateAndRestartButtonProps) {
+}: {
+  status: AppUpdateStatus;
+  className?: string;
+}) {
   const { error, run } = useAction();
   const isRestarting = isAppRestarting(status);
   return (
@@ -42,7 +40,7 @@ export function restartLabel(status: AppUpdateStatus): string {
   return hasAppUpdate(status) ? 'Update & restart' : 'Restart';
 }
 
-/** The warning colour is kept for a restart that brings an update. */
+/** The button's style classes. The warning colour is kept for a restart that brings an update. */
 export function restartButtonClassName(status: AppUpdateStatus): string {
   return `btn btn-sm ${hasAppUpdate(status) ? 'btn-warning' : 'orvel-apps-ghost'}`;
 }

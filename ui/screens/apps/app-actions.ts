@@ -15,7 +15,7 @@ export interface AppActionContext {
   /** The pins on show, while they can be reordered; else none. */
   movablePins: Pins;
   groupName: string;
-  /** Only for a user who may remove apps. */
+  /** Asks whether to remove the app. Absent for a user who may not remove any. */
   remove?(): void;
 }
 
@@ -94,7 +94,7 @@ export function togglePin({ path }: AppCatalogEntry): void {
   else pinApp(path);
 }
 
-/** Asks again, since the menu may have stood open while the versions changed. */
+/** Activates the newest version as of now: the menu may have stood open while the versions changed. */
 async function update(pkg: Package): Promise<void> {
   const run = async () => {
     const version = await currentPackageUpdate(pkg);

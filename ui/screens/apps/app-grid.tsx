@@ -7,7 +7,7 @@ import type { SectionName } from './home-sections';
 export interface AppGridProps {
   section: SectionName;
   label: string;
-  /** With it, the tiles can be dragged. */
+  /** Called after a drag. When absent, the tiles cannot be dragged. */
   onMove?(from: number, to: number): void;
   children: ReactNode;
 }

@@ -149,7 +149,7 @@ function MenuItem({ action, onClose }: { action: AppMenuAction; onClose(): void 
   );
 }
 
-/** Answers whether the key is one that moves it. */
+/** Moves the focus by an arrow, Home or End, and answers whether the key was one of them. */
 function moveFocus(menu: Element | null, key: string): boolean {
   const items = [...(menu?.querySelectorAll('button') ?? [])];
   if (key === 'ArrowDown' || key === 'ArrowUp') stepFocus(items, key === 'ArrowUp' ? -1 : 1);

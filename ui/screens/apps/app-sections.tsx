@@ -17,7 +17,7 @@ export interface AppSectionsProps {
   onGetApps(): void;
 }
 
-/** Unset, the system apps are open where there is room for them. */
+/** Whether the system apps are shown. While it is unset, they are where there is room for them. */
 const appsShowSystemApps = deviceVar<boolean>('appsShowSystemApps');
 
 export function AppSections(props: AppSectionsProps) {

@@ -8,7 +8,7 @@ import { readVersionStatus, watchVersions } from '../../clients/package-versions
 
 export interface AppVersionStatus {
   activePv?: PackageVersion;
-  /** Never set for a development build. */
+  /** A newer version to update to. Never set for a development build. */
   updatePv?: PackageVersion;
   dev: boolean;
 }

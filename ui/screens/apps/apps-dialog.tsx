@@ -28,7 +28,7 @@ export function AppsDialog(props: AppsDialogProps) {
     };
   }, [opener, initialFocusRef, fallbackFocusRef]);
 
-  // On the document: a button that is disabled under the focus leaves it outside the dialog.
+  // Listens on the document: a button that is disabled under the focus leaves it outside the dialog.
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent): void {
       if (event.key === 'Escape') onDismiss();
@@ -51,7 +51,7 @@ export function AppsDialog(props: AppsDialogProps) {
     >
       <div role="dialog" aria-modal {...panelProps} />
     </div>,
-    // Not the body, whose other children include the menu bar.
+    // The siblings become inert. Those in the body would include the menu bar.
     document.getElementById('appContainer') ?? document.body,
   );
 }

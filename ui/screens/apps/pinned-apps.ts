@@ -81,7 +81,7 @@ export function appPathOfRecent(recent: string): string | undefined {
   return segments.length >= 3 ? segments.slice(0, 3).join('/') : undefined;
 }
 
-/** A failed read does not keep the apps from showing: the variable reports its value when it can. */
+/** Reads the stored pins. After a failed read the apps show all the same, and the pins follow when they can. */
 async function load(): Promise<void> {
   await Promise.allSettled([pinnedApps.ensureLoaded(), recentlyUsedApps.ensureLoaded()]);
   chosenPins(pinnedApps());

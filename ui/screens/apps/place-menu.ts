@@ -12,7 +12,7 @@ type Size = Pick<DOMRect, 'width' | 'height'>;
 const MARGIN_PX = 8;
 const GAP_PX = 6;
 
-/** At the pointer, or on the side of the tile that has room; always inside the window. */
+/** Places a menu at the pointer, or on the side of the tile that has room; always inside the window. */
 export function placeMenu(anchor: AppMenuAnchor, menu: Size, room: Size): MenuPosition {
   const maxLeft = room.width - menu.width - MARGIN_PX;
   const maxTop = room.height - menu.height - MARGIN_PX;

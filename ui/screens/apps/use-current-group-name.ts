@@ -2,7 +2,7 @@ import type { UserContext } from '../../../sdk/context/user-context';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 
-/** Empty until it is known. */
+/** The active group's name. Empty until it is known. */
 export function useCurrentGroupName(): string {
   return useLiveQuery({ read: readGroupName }).value ?? '';
 }

@@ -2,9 +2,9 @@ import { type ComponentProps, type PointerEvent, useEffect, useState } from 'rea
 import type { AppMenuAnchor } from './place-menu';
 
 export interface TileGestures {
-  /** A click then opens the menu. */
+  /** While true, a click opens the menu. */
   isEditing: boolean;
-  /** A resting finger then starts a drag, and no menu. */
+  /** While true, a resting finger starts a drag and opens no menu. */
   isDraggable: boolean;
   open(): void;
   openMenu(anchor: AppMenuAnchor, refocus?: HTMLElement): void;
@@ -24,7 +24,7 @@ export function useTileGestures(gestures: TileGestures): ComponentProps<'button'
     openMenu({ rect: tile.getBoundingClientRect() }, tile);
   }
 
-  /** Our timer and the platform's own long press may both report the same press. */
+  /** Opens the menu once: our timer and the platform's own long press may both report the same press. */
   function finishLongPress(tile: HTMLElement): void {
     if (press.hasOpenedMenu) return;
     press.hasOpenedMenu = true;

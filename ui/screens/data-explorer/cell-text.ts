@@ -1,6 +1,6 @@
 import { abridged } from '../../base/abridged';
 
-/** Each takes a line, so a few hundred kilobytes would freeze the window. */
+/** The most that is shown of a value. Each byte takes a line, so a few hundred kilobytes would freeze the window. */
 const MOST_BYTES = 256;
 
 /** A value of a query's result as text. A long one is cut, and says how long it is. */

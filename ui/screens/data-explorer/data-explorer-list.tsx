@@ -64,7 +64,7 @@ function StoreTables() {
   );
 }
 
-/** What was loaded before a failure stays. */
+/** The active store's tables, with a function that loads them again. What came before a failure stays. */
 function useStoreView(): [StoreView, () => void] {
   const [view, setView] = useState(FIRST_VIEW);
 

@@ -60,7 +60,7 @@ export function MaintenanceButtons({ reload }: { reload(): void }) {
           title="More compaction options"
           data-bs-toggle="dropdown"
           aria-expanded="false"
-          // Inert, since the menu's script would leave the menu of a disabled button open.
+          // `inert` in place of `disabled`: the menu's script would leave a disabled button's menu open.
           inert={isBusy}
         >
           <span className="visually-hidden">Toggle Dropdown</span>
@@ -90,7 +90,7 @@ export function MaintenanceButtons({ reload }: { reload(): void }) {
   );
 }
 
-/** Answers whether the work was done. */
+/** Runs the work and tells its outcome. Answers whether it was done. */
 async function maintain({ work, done, failed }: Maintenance): Promise<boolean> {
   const api = getDataExplorerApi();
   if (!api) {

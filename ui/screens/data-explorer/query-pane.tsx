@@ -8,7 +8,7 @@ import { StatusAlert } from '../../components/status-alert';
 import { QueryResult } from './query-result';
 import { type QueryTab, saveQuery } from './query-tabs';
 
-/** At most one of the three is set. */
+/** What has become of a tab's last query. At most one of the three is set. */
 export interface QueryOutcome {
   isRunning?: boolean;
   result?: ExplorerQueryResult;

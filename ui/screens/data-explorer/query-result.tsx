@@ -9,15 +9,10 @@ import { SCROLLABLE } from '../../components/scrollable';
 import { StatusAlert } from '../../components/status-alert';
 import { cellText } from './cell-text';
 
-export interface QueryResultProps {
-  result: ExplorerQueryResult;
-  onClear(): void;
-}
-
-/** A result may hold a million rows, which would freeze the window if they were drawn at once. */
+/** The rows that are drawn at once. A result may hold a million, which would freeze the window. */
 const ROWS_PER_STEP = 100;
 
-export function QueryResult({ result, onClear }: QueryResultProps) {
+export function QueryResult({ result, onClear }: { result: ExplorerQueryResult; onClear(): void }) {
   const { isWriteOperation, changesCount = 0, rowCount } = result;
   const title = isWriteOperation ? 'Write Result' : 'Query Results';
   const count = isWriteOperation

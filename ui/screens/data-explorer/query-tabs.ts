@@ -16,7 +16,7 @@ const DEFAULT_QUERY = "SELECT * FROM sqlite_master WHERE type='table' LIMIT 10";
 const queryTabs = groupDeviceVar('dataExplorerQueryTabs', { defaultValue: [newQueryTab(1)] });
 const activeTabId = groupDeviceVar('dataExplorerActiveQueryTab', { defaultValue: '' });
 
-/** No tab is active until the stored ones have loaded, so nothing can be written over them. */
+/** The tabs and the active one: none until the stored ones have loaded, so nothing is written over them. */
 export function useQueryTabs(): { tabs: QueryTab[]; activeTab?: QueryTab } {
   const hasLoaded = usePromise(async () => {
     await Promise.all([queryTabs.ensureLoaded(), activeTabId.ensureLoaded()]);
@@ -41,7 +41,7 @@ export function addQueryTab(): void {
   activateQueryTab(tab);
 }
 
-/** The place of the active tab goes to its right neighbour, else its left. */
+/** Closes a tab. If it was the active one, its right neighbour takes its place, or else its left. */
 export function closeQueryTab(tab: QueryTab): void {
   const index = queryTabs().findIndex(({ id }) => id === tab.id);
   const remaining = queryTabs().filter(({ id }) => id !== tab.id);

@@ -11,7 +11,7 @@ export function sizeText(bytes?: number): string {
   return `${Math.round(bytes / KB ** power)} ${UNITS[power]}`;
 }
 
-/** The larger a table, the more its size calls for attention. */
+/** The colour of a table's size, which calls for more attention the larger it is. */
 export function sizeClassName(bytes = 0): string {
   if (bytes < 10 * KB) return 'text-body-secondary';
   if (bytes < 10 * MB) return 'text-primary-emphasis';

@@ -26,7 +26,7 @@ import { RemovedGroups } from './removed-groups';
 export interface GroupSummary {
   /** The user's own copy. */
   group: Group;
-  /** The rows of members. Absent while the group's database cannot be read. */
+  /** Absent while the group's database cannot be read. */
   memberCount?: number;
   /** The role in the user's own member row, which a founder does not need. */
   myRole?: GroupMemberRole;

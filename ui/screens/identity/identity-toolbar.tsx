@@ -15,7 +15,7 @@ const CREATIONS = [
   { label: 'Add device', icon: 'bi-laptop', route: IDENTITY_PAIR_PATH },
 ];
 
-/** `onStart` comes with every click, also on the link to the page that is on show. */
+/** What can be added, and "Use invite". `onStart` is called by every click, also for the page that is on show. */
 export function IdentityToolbar({ onStart }: { onStart(): void }) {
   const [isWide] = useObservable(isDesktop);
   return (

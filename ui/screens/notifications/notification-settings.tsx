@@ -38,7 +38,7 @@ interface SettingsProps {
 
 const MINUTE_MS = 60_000;
 const AWAY_MINUTES = [1, 2, 5, 10, 15, 30];
-/** How far back the sources are looked for. */
+/** The newest notifications, whose sources are listed. */
 const SOURCE_NOTIFICATION_COUNT = 300;
 const LEVELS: Choice<NotificationRule['level']>[] = [
   { value: undefined, label: 'As the app asks' },

@@ -40,7 +40,7 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
   const listed = withJustOpened(notifications, activeOnly ? justOpened : []);
   const lastOfFullPage = notifications[PAGE_SIZE - 1];
 
-  /** The button is at the end, where the next page would otherwise open too. */
+  /** Shows another page from its top. The button is at the end, where the page would open otherwise. */
   function turnTo(page: typeof paging): void {
     setPaging(page);
     top.current?.scrollIntoView();

@@ -12,7 +12,7 @@ export const OPEN_NOTIFICATION_WAIT = { totalMs: 10_000, everyMs: 500 };
 
 const popupClickSchema = z.object({ notificationId: z.string().min(1) });
 
-/** Records it as opened and shows what it is about, in its own group. */
+/** Records a notification as opened, and shows what it is about in its own group. */
 export async function openNotification(notification: NotificationRow): Promise<void> {
   const { notificationId, link, groupId } = notification;
   await actOnNotifications({ action: 'open', notificationIds: [notificationId] });
@@ -20,7 +20,7 @@ export async function openNotification(notification: NotificationRow): Promise<v
   if (!link || !(await openInGroup(link, groupId))) goToTabPath(NOTIFICATIONS_PATH);
 }
 
-/** A popup may be clicked before its row has reached this device, so the row is waited for. */
+/** Opens a popup's notification, whose row may reach this device only after the click. */
 export async function openNotificationById(notificationId: string): Promise<void> {
   const deadline = Date.now() + OPEN_NOTIFICATION_WAIT.totalMs;
   for (;;) {
@@ -32,7 +32,7 @@ export async function openNotificationById(notificationId: string): Promise<void
   }
 }
 
-/** The host tells of each click on a popup of the operating system. */
+/** Opens the notification whenever one of the operating system's popups is clicked. */
 export function listenForPopupClicks(): void {
   subscribe('ui:openNotification', ({ data }) => {
     const click = popupClickSchema.safeParse(data).data;

@@ -7,11 +7,6 @@ import type { NamesById } from './source-names';
 export type SourceMatch = Pick<NotificationRule, 'packageId' | 'groupId' | 'fromUserId' | 'kind'>;
 export type RuleChoices = Pick<NotificationRule, 'level' | 'allowPriority'>;
 
-export interface SourceRow {
-  label: string;
-  match: SourceMatch;
-}
-
 type Origin = Pick<NotificationRow, 'sourcePackageId' | 'kind' | 'fromUserId' | 'fromName'>;
 
 export interface KnownSources {
@@ -22,8 +17,8 @@ export interface KnownSources {
   appNames: NamesById;
 }
 
-/** Each source once. A rule whose source has not notified lately has a row too, or it could not be changed. */
-export function sourceRows(known: KnownSources): SourceRow[] {
+/** What can have a rule. A source that has a rule is listed also when it has not notified lately. */
+export function sourceRows(known: KnownSources): { label: string; match: SourceMatch }[] {
   const { notifications, rules, groupNames, appNames } = known;
   const matches: SourceMatch[] = [
     ...[...groupNames.keys()].map((groupId) => ({ groupId })),
@@ -72,7 +67,7 @@ export function ruleFor(
   return rules.find((rule) => sourceKey(rule) === sourceKey(match));
 }
 
-/** The changed rule goes last, where it wins a tie, and away once it chooses nothing. */
+/** The rules with one changed, which goes last, where it wins a tie, and away once it chooses nothing. */
 export function withRuleChanged(
   rules: readonly NotificationRule[],
   match: SourceMatch,

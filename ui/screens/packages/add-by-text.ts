@@ -42,7 +42,7 @@ export function textToAddition(text: string): Addition & { isWanted(): Promise<b
   };
 }
 
-/** What the host takes for an id: the first that any of the user's other stores has. */
+/** The package that the host would install by this id: the first that any of the user's other stores has. */
 async function findOffer(packageId: string): Promise<PackageToAdd[]> {
   const { packages } = await packagesContract.tools.listPackagesToAdd();
   return packages.filter((item) => item.packageId === packageId).slice(0, 1);

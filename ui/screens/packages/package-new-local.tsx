@@ -56,7 +56,7 @@ async function create(name: string): Promise<void> {
   if (localPath) await openInEditorOnHost(localPath);
 }
 
-/** None for a name without ASCII letters or digits: the host then names the folder. */
+/** The folder for a new package. None for a name without ASCII letters or digits: the host then names it. */
 function defaultLocation(name: string): string | undefined {
   const words = name.replace(/[^a-zA-Z0-9]+/g, ' ').trim();
   return words ? `${packagesRootDir}/${camelCaseToHyphens(words)}` : undefined;

@@ -6,7 +6,7 @@ import { useTool } from '../../base/hooks/use-tool';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { useAppDisplay } from '../apps/waiting/use-app-display';
 
-/** In place of a group's app that could do all that its user can, until they have agreed to that. */
+/** Stands in place of a group's app that could do all that its user can, until they have agreed to that. */
 export function TrustQuestion({ packageId }: { packageId: string }) {
   const { title } = useAppDisplay(packageId);
   const trusting = useTool(() =>

@@ -66,7 +66,7 @@ export function PairingResultView({ state, onExit }: { state: PairingState; onEx
   );
 }
 
-/** Read out at once whatever its tone, for it takes the place of what the user was doing. */
+/** An alert that is read out at once whatever its tone: it takes the place of what the user was doing. */
 export function PairingAlert({ tone, text }: Pick<StatusAlertProps, 'tone'> & { text?: string }) {
   return (
     <StatusAlert tone={tone} className="fs-6 mb-0 text-start" role="alert">

@@ -174,7 +174,7 @@ interface PairingApprovalViewProps {
   onCancel(): unknown;
 }
 
-/** No button takes the focus: a second Enter after the code must not give the account away. */
+/** Asks whether to add the device. No button takes the focus: a second Enter must not give the account away. */
 function PairingApprovalView({ device, isBusy, onDecide, onCancel }: PairingApprovalViewProps) {
   return (
     <PairingPane>

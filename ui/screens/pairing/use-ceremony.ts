@@ -16,7 +16,7 @@ export interface CeremonyControls {
 
 const IDLE: PairingState = { phase: 'idle' };
 
-/** "idle" while the link to the host is down. */
+/** The ceremony that the host publishes: "idle" while the link to it is down. */
 export function useDevicePairingState(): PairingState {
   return useHostValue(identityContract.observables.state) ?? IDLE;
 }
@@ -61,7 +61,7 @@ function usePairingSessionGuard(state: PairingState) {
   return guard;
 }
 
-/** A ceremony that cannot be reached expires by itself. */
+/** Cancels a ceremony, if it can be reached. Otherwise it expires by itself. */
 async function cancelQuietly({ sessionId }: PairingState): Promise<void> {
   if (!sessionId) return;
   await identityContract.tools.cancel({ sessionId }).catch(() => {});

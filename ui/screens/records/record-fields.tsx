@@ -56,7 +56,7 @@ function NameInput({
   ...inputProps
 }: Omit<ComponentProps<'input'>, 'value'> & { value: Observable<string> }) {
   function rewrite(input: HTMLInputElement): void {
-    // Done here, not by the render, which would send the caret to the end.
+    // Written into the field at once, since the render would send the caret to the end.
     const caret = toName(input.value.slice(0, input.selectionStart ?? undefined)).length;
     input.value = toName(input.value);
     input.setSelectionRange(caret, caret);

@@ -28,7 +28,7 @@ export async function openDoc<T extends Row>(
   return row && Object.assign(table.initDoc(row), { isNew: false });
 }
 
-/** A Reader's change would look saved here, and no other device would ever take it. */
+/** Fails for a Reader, whose change would look saved here, though no other device would ever take it. */
 export async function assertMayWrite<T extends Row>({
   groupId,
   tableName,

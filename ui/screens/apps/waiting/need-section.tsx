@@ -21,7 +21,7 @@ export interface NeedContext {
   appName: string;
   groupLabel: string;
   canAdd: boolean;
-  /** After every attempt to add a package or turn one on. */
+  /** Called after every attempt to add a package or turn one on. */
   onAttempt(): void;
 }
 

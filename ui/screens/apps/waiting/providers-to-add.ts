@@ -2,7 +2,7 @@ import type { PackageToAdd } from '../../../../sdk/contracts/system/packages-sha
 import { missingContractLabel } from '../../../../sdk/package-loading/requirements';
 
 export interface AddPlan {
-  /** Each after the packages that it needs, so the wanted one is last. */
+  /** The packages to add, each after those that it needs, so the wanted one is last. */
   add: PackageToAdd[];
   /** The names of the contracts that none of the user's groups can provide. */
   unmet: string[];

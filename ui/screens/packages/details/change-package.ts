@@ -8,7 +8,7 @@ export async function changePackage(
 ): Promise<Package> {
   const current = await Packages().get(packageId);
   if (!current) throw new Error('Package not found');
-  // The store takes a Writer's new name, but the Admin's approval would go with the old signature.
+  // A Writer's signature would take the place of the Admin's, and end the approval that goes with it.
   if (current.activePackageVersionId && !(await isGroupAdmin())) {
     throw new Error('Only an admin can change a package that the group runs');
   }

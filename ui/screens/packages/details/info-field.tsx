@@ -5,7 +5,7 @@ export interface InfoFieldProps {
   label: string;
   /** Markdown. */
   help?: string;
-  /** At the end of the label's line. */
+  /** Stands at the end of the label's line. */
   action?: ReactNode;
   /** A function is given the id by which the label names its control. */
   children: ReactNode | ((id: string) => ReactNode);

@@ -94,7 +94,7 @@ function notListed(things: string) {
   return <p className="text-body-secondary">{things} are not listed here.</p>;
 }
 
-/** Ends with a new page, so that nothing of the old bundles is left. */
+/** Has the host read the package again, and then loads the page anew, so that nothing of the old bundles is left. */
 function reloadPackage(packageId: string): Promise<boolean> {
   return alertingFailure('Reload failed', async () => {
     const { warning } = await packagesContract.tools.reloadPackage({ packageId });

@@ -137,7 +137,7 @@ function Source({ url }: { url: string }) {
 function ActiveVersion({ pkg }: { pkg: Package }) {
   const { value } = useLiveQuery(
     {
-      // As the choice below shows it: a group without a channel follows "stable".
+      // A group without a channel follows "stable", as the choice below shows it.
       read: async () => ({
         status: await readVersionStatus({
           ...pkg,

@@ -156,7 +156,7 @@ function useVersionAction<Args extends unknown[]>(
   });
 }
 
-/** A device with a choice of its own would otherwise take the app away from all the others. */
+/** Deletes a version that the group does not run: others would lose the app to a device that runs another one. */
 async function deleteVersion({ packageId, packageVersionId }: PackageVersion): Promise<void> {
   const groupsChoice = (await Packages().get(packageId))?.activePackageVersionId;
   if (packageVersionId === groupsChoice) {
