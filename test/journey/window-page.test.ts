@@ -236,6 +236,7 @@ test('the list follows new rows from its newest end only, pages back to the begi
   await scrollTo(-30);
   await writeAndSee('near the end');
   await eventually(async () => assert.equal(await offset(), 0));
+  assert.equal(await page.locator('tbody tr').count(), 50);
 
   await scrollTo(-400);
   const before = await topOf('old 245.');
@@ -249,8 +250,6 @@ test('the list follows new rows from its newest end only, pages back to the begi
   });
   await page.getByText('old 0.').waitFor();
   await scrollTo(0);
-  for (let index = 0; index < 200; index++) await logs.insert(logRow({ message: 'one more' }));
-  await page.getByText('old 0.').waitFor({ state: 'detached' });
   assert.equal(await offset(), 0);
 });
 

@@ -4,22 +4,22 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { isDesktop } from '../../base/window-size';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { DEFAULT_COLUMNS, fitColumns, SCROLL_BAR_ROOM_PX, totalWidth } from './log-columns';
-import type { LogFeedState } from './log-feed';
 import { LogRows } from './log-rows';
 import { SURFACES_BY_MODE } from './log-surfaces';
 import { ResizableTableHeader } from './resizable-table-header';
+import type { useLogFeed } from './use-log-feed';
 
-export interface LogPanelProps extends Omit<LogFeedState, 'total'> {
+export interface LogPanelProps
+  extends Pick<ReturnType<typeof useLogFeed>, 'rows' | 'status' | 'loadOlder'> {
   colorMode: ColorMode;
   scrollArea: RefObject<HTMLDivElement | null>;
-  loadOlder(): void;
 }
 
 const LOAD_OLDER_WITHIN_PX = 300;
 
 /** The rows, newest at the bottom: a table in a wide window, cards in a narrow one. */
 export function LogPanel(props: LogPanelProps) {
-  const { rows, hasReachedOldest, isLoadingOlder, colorMode, scrollArea, loadOlder } = props;
+  const { rows, status, colorMode, scrollArea, loadOlder } = props;
   const [isWide] = useObservable(isDesktop);
   const panel = useRef<HTMLDivElement>(null);
   const panelWidth = useWidth(panel);
@@ -62,14 +62,14 @@ export function LogPanel(props: LogPanelProps) {
           aria-live="off"
           onScroll={handleScroll}
         >
-          {rows.length === 0 && hasReachedOldest && <NoLogs />}
+          {rows.length === 0 && status === 'ended' && <NoLogs />}
           <LogRows rows={rows} columns={isWide ? columns : undefined} colorMode={colorMode} />
           <div
             className="flex-shrink-0 text-center small text-body-secondary"
             style={OLDEST_END_STYLE}
           >
-            {isLoadingOlder && <LoadingIndicator />}
-            {hasReachedOldest && <i className="d-block p-2">beginning of logs</i>}
+            {status === 'loading' && <LoadingIndicator />}
+            {status === 'ended' && <i className="d-block p-2">beginning of logs</i>}
           </div>
         </div>
       </div>

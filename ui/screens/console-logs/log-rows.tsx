@@ -6,13 +6,14 @@ import { LogDisplay } from './log-display';
 import { MobileLogCard } from './mobile-log-card';
 
 export interface LogRowsProps {
+  /** Newest first. */
   rows: readonly ConsoleLog[];
   /** The columns of the table. When absent, the rows are cards. */
   columns?: readonly LogColumn[];
   colorMode: ColorMode;
 }
 
-const DRAWN_PER_STEP = 200;
+const DRAWN_PER_STEP = 50;
 
 const TABLE_STYLE = {
   tableLayout: 'fixed',
@@ -23,7 +24,7 @@ const TABLE_STYLE = {
 
 /** The newest rows, and more of them as the user scrolls up: the screen may follow new ones for days. */
 export function LogRows({ rows, columns, colorMode }: LogRowsProps) {
-  const { shown, end } = useGrowingItems(rows.toReversed(), DRAWN_PER_STEP);
+  const { shown, end } = useGrowingItems(rows, DRAWN_PER_STEP);
   const drawn = shown.toReversed();
   return (
     <div className="position-relative">

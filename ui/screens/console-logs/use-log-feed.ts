@@ -1,62 +1,90 @@
-import { useCallback, useEffect, useReducer, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useReducer, useState } from 'react';
 import { onReconnect } from '../../../sdk/events/outages';
-import { ConsoleLogs } from '../../../sdk/logging/console-logs-table';
+import { type ConsoleLog, ConsoleLogs } from '../../../sdk/logging/console-logs-table';
+import { filterToSkipPastValue } from '../../../sdk/orm/query/filter-skip-past';
+import type { DataFilter } from '../../../sdk/orm/types';
+import { coalesce } from '../../../sdk/util/coalesce';
+import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
 import { windowHeight } from '../../base/window-size';
-import { LogFeed, type LogFeedState } from './log-feed';
-import type { LogQuery } from './log-query';
+import { usePages } from '../../components/lists/use-pages';
+import { isMatch, type LogQuery, queryToFilter } from './log-query';
 
+const PAGE_SIZE = 50;
+const NEWEST_FIRST = ['-timestamp', '-logId'];
 const ESTIMATED_ROW_HEIGHT_PX = 30;
 
-/** One feed for each query, so that no answer to an earlier query reaches the list. */
-export function useLogFeed(
-  { level, process, searchText }: LogQuery,
-  beforeLiveRow: () => void,
-): LogFeedState & { loadOlder(): void; clearAll(): Promise<void> } {
+/**
+ * The rows that match a query, newest first: older ones page by page, new ones as they are written.
+ * `beforeLiveRow` is called before one of those is added.
+ */
+export function useLogFeed({ level, process, searchText }: LogQuery, beforeLiveRow: () => void) {
   const table = usePromise(ConsoleLogs);
-  const feed = useRef<LogFeed>(undefined);
-  const [state, setState] = useState<LogFeedState>({
-    rows: [],
-    total: 0,
-    hasReachedOldest: false,
-    isLoadingOlder: false,
-  });
+  const [height] = useObservable(windowHeight);
+  const [total, setTotal] = useState(0);
   const [startCount, restart] = useReducer((count: number) => count + 1, 0);
   useEffect(() => onReconnect(restart), []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: clearing and an outage start the list anew
-  useEffect(() => {
-    if (!table) return;
-    const current = new LogFeed(
-      table,
-      { level, process, searchText },
-      {
-        wantedRowCount: () => windowHeight() / ESTIMATED_ROW_HEIGHT_PX,
-        show: (change) => setState((shown) => ({ ...shown, ...change })),
-        beforeLiveRow,
-      },
-    );
-    feed.current = current;
-    // A window that grows past its rows has nothing left to scroll, and so no way to ask for more.
-    const resizes = windowHeight.subscribe(() => current.fill());
-    return () => {
-      resizes.dispose();
-      current.dispose();
-    };
-  }, [table, level, process, searchText, beforeLiveRow, startCount]);
+  const query = useMemo(
+    () => ({ level, process, searchText }),
+    [level, process, searchText, startCount],
+  );
+  const { pages, shownItems, status } = usePages<ConsoleLog>({
+    loadMore: (logs) => readPageAfter(logs.at(-1), queryToFilter(query)),
+    fillCount: table ? Math.max(1, height / ESTIMATED_ROW_HEIGHT_PX) : 0,
+    resetTrigger: query,
+  });
 
-  const loadOlder = useCallback(() => void feed.current?.loadOlder(), []);
+  // Before the effect that loads the first page: a row that came between the two would be missing.
+  useLayoutEffect(() => {
+    if (!table) return;
+    let hasEnded = false;
+    const recount = coalesce(async () => {
+      const count = await table.count(queryToFilter(query)).catch(() => undefined);
+      if (count !== undefined && !hasEnded) setTotal(count);
+    });
+    void recount();
+    const subscription = table.dataChanged.subscribe(({ op, dataObject: log }) => {
+      void recount();
+      const { items } = pages.state();
+      const isLate =
+        items.length > PAGE_SIZE && items.every((row) => log.timestamp < row.timestamp);
+      if (op !== 'insert' || !isMatch(query, log) || isLate) return;
+      beforeLiveRow();
+      pages.prepend(log);
+    });
+    return () => {
+      hasEnded = true;
+      subscription.unsubscribe();
+    };
+  }, [table, query, pages, beforeLiveRow]);
 
   async function clearAll(): Promise<void> {
     try {
       await (await ConsoleLogs()).deleteOldLogs(Date.now());
+      restart();
     } catch (error) {
       console.error('Failed to clear logs:', error);
-      return;
     }
-    setState((shown) => ({ ...shown, rows: [], total: 0 }));
-    restart();
   }
 
-  return { ...state, loadOlder, clearAll };
+  const rows = useMemo(() => newestFirst(shownItems), [shownItems]);
+  return { rows, total, status, loadOlder: () => void pages.loadNext(), clearAll };
+}
+
+/** The next older page. It goes on by time and id together: within one millisecond, ids are in no order. */
+async function readPageAfter(row: ConsoleLog | undefined, filter: DataFilter) {
+  const table = await ConsoleLogs();
+  const { fields } = table.metaData;
+  return table.list(row ? filterToSkipPastValue(filter, NEWEST_FIRST, row, fields) : filter, {
+    pageSize: PAGE_SIZE,
+    sortBy: NEWEST_FIRST,
+  });
+}
+
+/** Each row once, though a page may bring what had come live. */
+function newestFirst(logs: readonly ConsoleLog[]): ConsoleLog[] {
+  const logsById = new Map(logs.map((log) => [log.logId, log]));
+  return [...logsById.values()].sort((a, b) => b.timestamp - a.timestamp);
 }
