@@ -24,14 +24,7 @@ export async function readRowStatus(pkg: Package): Promise<RowStatus | undefined
     { sortBy: ['-createdAt'] },
   );
   if (!isDevVersion(status.activePv)) {
-    // The dev version of a build stays when that is released.
-    const releasedHashes = versions
-      .filter((pv) => !isDevVersion(pv))
-      .map(({ packageVersionHash }) => packageVersionHash);
-    const latestDevPv = versions.find(
-      (pv) => isDevVersion(pv) && !releasedHashes.includes(pv.packageVersionHash),
-    );
-    return { ...status, latestDevPv };
+    return { ...status, latestDevPv: versions.find(isDevVersion) };
   }
   const groupReleasePv = versions.find(
     (pv) => pv.packageVersionId === pkg.activePackageVersionId && !isDevVersion(pv),
