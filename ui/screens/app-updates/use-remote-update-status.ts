@@ -1,40 +1,29 @@
-import { useEffect, useReducer, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
+import { useTool } from '../../base/hooks/use-tool';
 import { plainFailure } from '../../base/plain-failure';
 import { appUpdatesContract, classifyAppUpdatesError } from '../../clients/app-updates';
+import { usePolled } from '../network/use-polled';
 
 export type RemoteUpdateView =
   | { state: 'loading' | 'hidden' }
   | { state: 'ready'; status: AppUpdateStatus }
   | { state: 'unreachable' | 'error'; message: string };
 
+const LOADING: RemoteUpdateView = { state: 'loading' };
 export const REMOTE_UPDATE_POLL_MS = 5000;
 export const REMOTE_UPDATE_POLL_DURATION_MS = 180_000;
 
 /** Asks another device for its status: once, and again and again after it was told to restart. */
 export function useRemoteUpdateStatus(deviceId: string) {
-  const [view, setView] = useState<RemoteUpdateView>({ state: 'loading' });
-  const [retryCount, countRetry] = useReducer((count: number) => count + 1, 0);
   const [requestedAtMs, setRequestedAtMs] = useState<number>();
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a retry asks again
-  useEffect(() => {
-    let hasEnded = false;
-    let timer: number | undefined;
-
-    async function query(): Promise<void> {
-      const answer = await askDevice(deviceId);
-      if (hasEnded) return;
-      setView(answer);
-      if (requestedAtMs !== undefined) timer = window.setTimeout(query, REMOTE_UPDATE_POLL_MS);
-    }
-
-    void query();
-    return () => {
-      hasEnded = true;
-      clearTimeout(timer);
-    };
-  }, [deviceId, retryCount, requestedAtMs]);
+  const isRequestPending = requestedAtMs !== undefined;
+  const { value, reload } = usePolled<RemoteUpdateView>(
+    () => askDevice(deviceId),
+    'Error loading the update status:',
+    isRequestPending ? REMOTE_UPDATE_POLL_MS : undefined,
+  );
+  const retry = useTool(reload);
 
   useEffect(() => {
     if (requestedAtMs === undefined) return;
@@ -43,13 +32,10 @@ export function useRemoteUpdateStatus(deviceId: string) {
   }, [requestedAtMs]);
 
   return {
-    view,
-    isRequestPending: requestedAtMs !== undefined,
+    view: retry.pending || !value ? LOADING : value,
+    isRequestPending,
     followRequest: () => setRequestedAtMs(Date.now()),
-    retry(): void {
-      setView({ state: 'loading' });
-      countRetry();
-    },
+    retry: () => void retry.run(),
   };
 }
 

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useObservable } from '../../base/hooks/use-observable';
+import { useTool } from '../../base/hooks/use-tool';
 import {
   getNetworkViewerPlatformApi,
   networkDiagnosticsContract,
@@ -34,7 +35,6 @@ export function NetworkViewerList() {
     reload,
   } = usePolled(loadNetwork, 'Error loading network data:', POLL_MS);
   const [isTroubleshooting, setIsTroubleshooting] = useState(false);
-  const [isRefreshing, setIsRefreshing] = useState(false);
   const [selectedDeviceId, setSelectedDeviceId] = useState<string>();
   const [selectedGroupId, setSelectedGroupId] = useState<string>();
   const connecting = useIdSet();
@@ -43,11 +43,7 @@ export function NetworkViewerList() {
     if (await action) await reload();
   }
 
-  async function refresh(): Promise<void> {
-    setIsRefreshing(true);
-    await reloadAfter(refreshNetwork());
-    setIsRefreshing(false);
-  }
+  const refreshing = useTool(() => reloadAfter(refreshNetwork()));
 
   async function connect(deviceId: string): Promise<void> {
     connecting.toggle(deviceId, true);
@@ -85,10 +81,10 @@ export function NetworkViewerList() {
             onClick={() => setSection('sync-recovery')}
           />
           <ActionButton
-            label={isRefreshing ? 'Refreshing...' : 'Refresh'}
+            label={refreshing.pending ? 'Refreshing...' : 'Refresh'}
             icon="bi-arrow-clockwise"
-            isBusy={isRefreshing}
-            onClick={refresh}
+            isBusy={refreshing.pending}
+            onClick={() => refreshing.run()}
           />
         </div>
       </SectionHeading>
