@@ -146,12 +146,12 @@ export class Assembly {
     const { groupId } = this.#grant;
     const wanted = [...this.#missingByKey.values()];
     const isWanted = (block: MissingBlock) => this.#missingByKey.has(keyOf(block));
-    const sources = await exchange.sourcesOf(groupId, this.#request.sources);
-    const turns = sources
-      .toSorted((a, b) => a.slowestMs - b.slowestMs)
-      .map((source) => ({
-        deviceId: source.deviceId,
-        pulled: source.pull(groupId, wanted, isWanted, this.#job.signal),
+    const peers = await exchange.peersOf(groupId, this.#request.sources);
+    const turns = peers
+      .toSorted((a, b) => a.latencyMs - b.latencyMs)
+      .map((peer) => ({
+        deviceId: peer.deviceId,
+        pulled: peer.pull(groupId, wanted, isWanted, this.#job.signal),
       }));
     for (let turn = turns.shift(); turn; turn = turns.shift()) {
       const { deviceId, pulled } = turn;

@@ -13,7 +13,7 @@ import { answerInTurn } from '../mesh/answer-in-turn';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
 import type { BlockIndex } from './block-index';
-import { BlockSource, GET_CALL, HAVE_CALL } from './block-source';
+import { BlockPeer, GET_CALL, HAVE_CALL } from './block-peer';
 import { BLOCK_HASH } from './blocks';
 import type { FolderGrants } from './grants';
 
@@ -33,7 +33,7 @@ export class BlockExchange {
   readonly #grants: FolderGrants;
   readonly #index: BlockIndex;
   readonly #dialSharers: SharerDialler;
-  readonly #sourcesByLink = new Map<DeviceLink, BlockSource>();
+  readonly #peersByLink = new Map<DeviceLink, BlockPeer>();
   readonly #stops: (() => void)[] = [];
   #manager: ConnectionManager | undefined;
 
@@ -55,13 +55,13 @@ export class BlockExchange {
   }
 
   /** Members only: asking gives the hashes away. */
-  async sourcesOf(groupId: string, allowedDeviceIds?: readonly string[]): Promise<BlockSource[]> {
-    const sources: BlockSource[] = [];
-    for (const [link, source] of [...this.#sourcesByLink]) {
+  async peersOf(groupId: string, allowedDeviceIds?: readonly string[]): Promise<BlockPeer[]> {
+    const peers: BlockPeer[] = [];
+    for (const [link, peer] of [...this.#peersByLink]) {
       if (allowedDeviceIds && !allowedDeviceIds.includes(link.deviceId)) continue;
-      if (await this.#isMember(link, groupId)) sources.push(source);
+      if (await this.#isMember(link, groupId)) peers.push(peer);
     }
-    return sources;
+    return peers;
   }
 
   /** Blocks are not passed on from device to device, and their holder may be no neighbour. */
@@ -72,13 +72,13 @@ export class BlockExchange {
 
   dispose(): void {
     for (const stop of this.#stops.splice(0)) stop();
-    for (const link of this.#sourcesByLink.keys()) this.#release(link);
+    for (const link of this.#peersByLink.keys()) this.#release(link);
     this.#manager = undefined;
   }
 
   #serve(link: DeviceLink): void {
-    if (this.#sourcesByLink.has(link)) return;
-    this.#sourcesByLink.set(link, new BlockSource(link));
+    if (this.#peersByLink.has(link)) return;
+    this.#peersByLink.set(link, new BlockPeer(link));
     answerInTurn(link.connection, HAVE_CALL, async (request) => {
       const { grants, hashes } = await this.#admit(link, HAVE_CALL, request);
       return grants.length > 0 ? this.#index.listedAmong(grants, hashes) : [];
@@ -90,7 +90,7 @@ export class BlockExchange {
   }
 
   #release(link: DeviceLink): void {
-    if (!this.#sourcesByLink.delete(link)) return;
+    if (!this.#peersByLink.delete(link)) return;
     for (const name of [HAVE_CALL, GET_CALL]) link.connection.removeAllListeners(name);
   }
 

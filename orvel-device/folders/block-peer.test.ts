@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { DeviceLink } from '../net/device-link';
 import { Assembly, type AssemblyServices } from './assembly';
-import { BlockSource, HAVE_CALL } from './block-source';
+import { BlockPeer, HAVE_CALL } from './block-peer';
 import { blockHashOf } from './blocks';
 
 const contents = ['one', 'two', 'six'].map((text) => Buffer.from(text));
@@ -20,10 +20,10 @@ test('of whatever a device answers, only the right bytes are taken', async () =>
   ] as const) {
     const emit = async (name: string, { hashes }: { hashes: string[] }) =>
       name === HAVE_CALL ? hashes : answerGet();
-    const source = new BlockSource({ isOpen: true, connection: { emit } } as unknown as DeviceLink);
+    const peer = new BlockPeer({ isOpen: true, connection: { emit } } as unknown as DeviceLink);
     const taken: string[] = [];
     const { signal } = new AbortController();
-    for await (const sent of source.pull('group', blocks, () => true, signal))
+    for await (const sent of peer.pull('group', blocks, () => true, signal))
       if (sent) taken.push(String(sent.bytes));
     assert.deepEqual(taken, expected);
   }
@@ -33,26 +33,23 @@ test('a device that sends nothing of what it says it has keeps no other from bei
   const absolutePath = mkdtempSync(join(tmpdir(), 'blocks-'));
   t.after(() => rmSync(absolutePath, { recursive: true }));
   const asked: string[] = [];
-  const sourceOf = (deviceId: string, bytesOf: (hash: string) => Buffer | null | undefined) => {
+  const peerOf = (deviceId: string, bytesOf: (hash: string) => Buffer | null | undefined) => {
     const emit = async (name: string, { hashes }: { hashes: string[] }) => {
       if (name === HAVE_CALL) return hashes;
       asked.push(deviceId);
       return hashes.map(bytesOf);
     };
-    return new BlockSource({
+    return new BlockPeer({
       isOpen: true,
       deviceId,
       connection: { emit },
     } as unknown as DeviceLink);
   };
-  const sources = [
-    sourceOf('idle', () => null),
-    sourceOf('honest', (hash) => contentsByHash.get(hash)),
-  ];
+  const peers = [peerOf('idle', () => null), peerOf('honest', (hash) => contentsByHash.get(hash))];
   const services = {
     grants: { ofGroup: async () => [] },
     index: { listedAmong: async () => [], record: async () => {} },
-    exchange: { sourcesOf: async () => sources, dialMembers: async () => {} },
+    exchange: { peersOf: async () => peers, dialMembers: async () => {} },
     inTurn: (_grant: unknown, change: () => Promise<void>) => change(),
   } as unknown as AssemblyServices;
   const grant = {
@@ -71,8 +68,6 @@ test('a device that sends nothing of what it says it has keeps no other from bei
     await new Assembly(services, grant, { grantId: 'g', relPath, blocks: wanted }, job).run();
     assert.deepEqual(readFileSync(join(absolutePath, relPath)), Buffer.concat(parts));
   }
-  assert.deepEqual(
-    asked.filter((deviceId) => deviceId === 'idle'),
-    ['idle'],
-  );
+  const askedInVain = asked.filter((deviceId) => deviceId === 'idle');
+  assert.equal(askedInVain.length, 2, 'once for each file');
 });

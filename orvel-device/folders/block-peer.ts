@@ -18,9 +18,7 @@ export const GET_CALL = 'blocks.get';
 const BYTES_PER_REQUEST = 4 * 1024 * 1024;
 
 /** A connected device, as one to ask for blocks. */
-export class BlockSource {
-  /** The longest that it has kept us waiting when it last sent any. One that has never done so comes after all others. */
-  slowestMs = Number.MAX_VALUE;
+export class BlockPeer {
   readonly #link: DeviceLink;
   /** One call after another. The device answers one at a time, and those waiting there would run out of time. */
   readonly #calls = new KeyedQueue();
@@ -33,6 +31,10 @@ export class BlockSource {
     return this.#link.deviceId;
   }
 
+  get latencyMs(): number {
+    return this.#link.latencyMs;
+  }
+
   /**
    * Gives those of the blocks that arrive with the right hash, as long as they are wanted, and nothing for an answer that
    * brings none: then it is another device's turn. One that fails gives no more.
@@ -43,38 +45,25 @@ export class BlockSource {
     isWanted: (block: Block) => boolean,
     signal: AbortSignal,
   ): AsyncGenerator<{ block: Block; bytes: Uint8Array } | undefined> {
-    let slowestMs = 0;
-    let hasSent = false;
-    const ask = async (name: string, asked: readonly Block[]) => {
-      const askedAt = performance.now();
-      const answer = await this.#call(name, groupId, asked, signal);
-      slowestMs = Math.max(slowestMs, performance.now() - askedAt);
-      return answer;
-    };
-    try {
-      for (const batch of batchesOf(blocks, LOCAL_FOLDERS_HAVE_BATCH)) {
-        const asked = batch.filter(isWanted);
-        const had = asked.length > 0 ? await ask(HAVE_CALL, asked) : [];
-        if (!had) return;
-        const hadHashes = new Set(had);
-        for (const request of requestsFor(asked.filter(({ hash }) => hadHashes.has(hash)))) {
-          const wanted = request.filter(isWanted);
-          if (wanted.length === 0) continue;
-          const contents = await ask(GET_CALL, wanted);
-          if (!contents) return;
-          let isInVain = true;
-          for (const [position, block] of wanted.entries()) {
-            const bytes = contents[position];
-            if (!isBlock(bytes, block)) continue;
-            isInVain = false;
-            hasSent = true;
-            yield { block, bytes };
-          }
-          if (isInVain) yield undefined;
+    for (const batch of batchesOf(blocks, LOCAL_FOLDERS_HAVE_BATCH)) {
+      const asked = batch.filter(isWanted);
+      const had = asked.length > 0 ? await this.#call(HAVE_CALL, groupId, asked, signal) : [];
+      if (!had) return;
+      const hadHashes = new Set(had);
+      for (const request of requestsFor(asked.filter(({ hash }) => hadHashes.has(hash)))) {
+        const wanted = request.filter(isWanted);
+        if (wanted.length === 0) continue;
+        const contents = await this.#call(GET_CALL, groupId, wanted, signal);
+        if (!contents) return;
+        let isInVain = true;
+        for (const [position, block] of wanted.entries()) {
+          const bytes = contents[position];
+          if (!isBlock(bytes, block)) continue;
+          isInVain = false;
+          yield { block, bytes };
         }
+        if (isInVain) yield undefined;
       }
-    } finally {
-      this.slowestMs = hasSent ? slowestMs : Math.max(slowestMs, this.slowestMs);
     }
   }
 
