@@ -88,14 +88,7 @@ test('a link is announced on both sides, and the first calls find their handlers
   assert.equal(link.connection.connectionAddress, b.address.replace('http', 'ws'));
   await eventually(() => assert.deepEqual(heard.toSorted(), [a.deviceId, b.deviceId]));
   assert.deepEqual(b.linkTo(a)?.sharedStoreIds, [a.userId]);
-  assert.deepEqual(a.connectionManager.getStatus(), {
-    connectionCount: 1,
-    connectedContextCount: 1,
-    disconnectedContextCount: 0,
-  });
-  await eventually(() =>
-    assert.ok(a.connectionManager.getNetworkInfo().connections[0]!.latencyMs > 0),
-  );
+  await eventually(() => assert.ok(link.latencyMs > 0));
 
   assert.equal(await a.connectTo(b), link);
   await b.connectionManager.disconnectDevice(a.deviceId);

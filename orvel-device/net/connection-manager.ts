@@ -39,19 +39,6 @@ export interface ConnectionManagerOptions {
   maxConnections?: number;
 }
 
-export interface LocalNetworkInfo {
-  deviceId: string;
-  connections: { deviceId: string; latencyMs: number; errorRate: number }[];
-  preferredDeviceIds: string[];
-  connectionSlotsAvailable: number;
-}
-
-export interface ConnectionStatus {
-  connectionCount: number;
-  connectedContextCount: number;
-  disconnectedContextCount: number;
-}
-
 const HAS_CONNECTION_CALL = 'hasConnection';
 
 export const PING_INTERVAL_MS = 30_000;
@@ -168,28 +155,8 @@ export class ConnectionManager {
     return this.getLinks().map((link) => link.connection);
   }
 
-  getNetworkInfo(): LocalNetworkInfo {
-    const links = this.getLinks();
-    return {
-      deviceId: this.localDevice.deviceId,
-      connections: links.map(({ deviceId, latencyMs, errorRate }) => ({
-        deviceId,
-        latencyMs,
-        errorRate,
-      })),
-      preferredDeviceIds: [...this.election.preferredDeviceIds],
-      connectionSlotsAvailable: this.MAX_CONNECTIONS - links.length,
-    };
-  }
-
-  getStatus(): ConnectionStatus {
-    const stores = this.directory.dataContexts();
-    const connected = stores.filter((store) => this.getLinks(store.dataContextId).length > 0);
-    return {
-      connectionCount: this.#linksByDeviceId.size,
-      connectedContextCount: connected.length,
-      disconnectedContextCount: stores.length - connected.length,
-    };
+  getNetworkInfo(): { connectionSlotsAvailable: number } {
+    return { connectionSlotsAvailable: this.MAX_CONNECTIONS - this.#linksByDeviceId.size };
   }
 
   /**

@@ -22,7 +22,7 @@ function plan(
     storeIds: [],
     addresses: [],
   }));
-  const { toDial, coverage } = planConnections({
+  const { toDial, limitedStoreIds } = planConnections({
     localDevice: { deviceId: 'm', userId: '' },
     freeSlots,
     stores: stores.map((storeId) => {
@@ -36,7 +36,7 @@ function plan(
         .filter(({ deviceId }) => storeId.includes(deviceId) && states[deviceId] === CONNECTED)
         .map(deviceKeyOf),
   });
-  return { dialled: toDial.map((device) => device.deviceId).join(''), coverage };
+  return { dialled: toDial.map((device) => device.deviceId).join(''), limitedStoreIds };
 }
 
 test('each store is covered twice, and joined to the next device of its ring', () => {
@@ -79,16 +79,9 @@ test('the devices of one person lie side by side in the ring, which joins whom t
 });
 
 test('a store that gets no slot is reported, and one whose devices are off is not', () => {
-  const { dialled, coverage } = plan(['a', 'b', 'c', 'd', ''], { a: CONNECTED, d: WAITING }, 1);
-  assert.equal(dialled, 'b');
-  assert.deepEqual(
-    coverage.map((store) => store.isCovered),
-    [true, false, false, false, true],
-  );
-  assert.deepEqual(
-    coverage.map((store) => store.isLimitedByCapacity),
-    [false, false, true, false, false],
-  );
+  const states = { a: CONNECTED, d: WAITING };
+  const { dialled, limitedStoreIds } = plan(['a', 'b', 'c', 'd', ''], states, 1);
+  assert.deepEqual([dialled, limitedStoreIds], ['b', ['c']]);
 });
 
 test('a full device dials one more for a store that is in touch with nobody', () => {

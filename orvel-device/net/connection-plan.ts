@@ -16,16 +16,10 @@ export interface PlanInput {
   sharersOf(storeId: string): readonly string[];
 }
 
-export interface StoreCoverage {
-  connectedDevices: number;
-  isCovered: boolean;
-  /** There is a device to dial, and no slot for it. */
-  isLimitedByCapacity: boolean;
-}
-
 export interface ConnectionPlan {
   toDial: KnownDevice[];
-  coverage: StoreCoverage[];
+  /** The stores with a device to dial, and no slot for it. */
+  limitedStoreIds: string[];
 }
 
 /** Whom to dial now. Every store gets its two connections before any gets more. */
@@ -36,7 +30,8 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     if (toDial.size < slots) toDial.add(device);
     return toDial.has(device);
   };
-  const cover = (storeId: string, devices: readonly KnownDevice[]) => {
+  /** Answers whether a device was left out for want of a slot. */
+  const cover = (storeId: string, devices: readonly KnownDevice[]): boolean => {
     const sharers = sharersOf(storeId);
     const connected = devices.filter((device) => sharers.includes(deviceKeyOf(device)));
     const underWay = devices.filter(
@@ -51,27 +46,19 @@ export function planConnections(input: PlanInput): ConnectionPlan {
       .slice(0, Math.max(0, wanted - linkCount));
     // Both ends make room for a store that is in touch with nobody. Waiting for a slot, full ones never met.
     const slots = linkCount === 0 ? Math.max(freeSlots, 1) : freeSlots;
-    return {
-      isCovered: connected.length >= wanted,
-      isLimitedByCapacity: picks.map((device) => choose(device, slots)).includes(false),
-    };
+    return picks.map((device) => choose(device, slots)).includes(false);
   };
 
-  const coverage = stores.map(({ storeId, devices, writers }): StoreCoverage => {
+  const limited = stores.filter(({ storeId, devices, writers }) =>
     // First those from whom everything comes: whoever is in touch with Readers alone never gets what others write.
-    const parts = [cover(storeId, writers), cover(storeId, devices)];
-    return {
-      connectedDevices: sharersOf(storeId).length,
-      isCovered: parts.every((part) => part.isCovered),
-      isLimitedByCapacity: parts.some((part) => part.isLimitedByCapacity),
-    };
-  });
+    [cover(storeId, writers), cover(storeId, devices)].includes(true),
+  );
   for (const { storeId, devices, writers } of stores) {
     for (const ring of [writers, devices]) {
       for (const device of ringCandidates(storeId, ring, input)) choose(device);
     }
   }
-  return { toDial: [...toDial], coverage };
+  return { toDial: [...toDial], limitedStoreIds: limited.map(({ storeId }) => storeId) };
 }
 
 /**

@@ -71,7 +71,7 @@ test("a member's device is dialled at its signed address, past a stale one, and 
 
   const first = await eventually(() => bo.linkTo(ann)!.connection);
   await eventually(() =>
-    assert.equal(ann.networkManager.getSchedulerState().coverage[1]?.connectedDevices, 1),
+    assert.equal(ann.connectionManager.getLinks(group.dataContextId).length, 1),
   );
   first.closeLocal();
   await eventually(() => assert.ok(bo.linkTo(ann)));

@@ -7,7 +7,7 @@ import { unrefTimer, withTimeout } from '../../sdk/util/timers';
 import { Backoff, STABLE_LINK_MS } from './backoff';
 import type { CloudConnection } from './cloud-connection';
 import type { ConnectionManager } from './connection-manager';
-import { type DeviceState, planConnections, type StoreCoverage } from './connection-plan';
+import { type DeviceState, planConnections } from './connection-plan';
 import type { DeviceLink } from './device-link';
 import { countUsedSlots } from './link-capacity';
 import type { ProtocolManager } from './protocol-manager';
@@ -15,7 +15,8 @@ import { publishReachability, type Reach, reachOf } from './reachability';
 import { deviceKeyOf, type KnownDevice, type StoreDevices } from './store-directory';
 
 export interface SchedulerState {
-  coverage: StoreCoverage[];
+  /** The stores that wait for a free slot. */
+  limitedStoreIds: readonly string[];
 }
 
 interface DialHistory {
@@ -43,7 +44,7 @@ export class NetworkManager {
   readonly #stops: (() => void)[] = [];
   #reach: Reach | undefined;
   #publishedDeviceId: string | undefined;
-  #coverage: StoreCoverage[] = [];
+  #limitedStoreIds: readonly string[] = [];
   #reviews: Promise<void> = Promise.resolve();
   #isReviewQueued = false;
   #reviewTimer: NodeJS.Timeout | undefined;
@@ -78,7 +79,7 @@ export class NetworkManager {
   }
 
   getSchedulerState(): SchedulerState {
-    return { coverage: this.#coverage };
+    return { limitedStoreIds: this.#limitedStoreIds };
   }
 
   /**
@@ -96,13 +97,12 @@ export class NetworkManager {
   }
 
   /**
-   * Dials the devices of a store that we could do without so far, as far as slots are free: all, or those of some people.
-   * One that failed lately is left alone. Each dial ends within 15 seconds, and none fails.
+   * Dials the devices of a store that we could do without so far, as far as slots are free. One that failed
+   * lately is left alone. Each dial ends within 15 seconds, and none fails.
    */
-  async dialSharers(storeId: string, userIds?: readonly string[]): Promise<Promise<void>[]> {
+  async dialSharers(storeId: string): Promise<Promise<void>[]> {
     const stores = await this.#connections.directory.listStores();
-    const sharing = stores.find((store) => store.storeId === storeId)?.devices ?? [];
-    const devices = sharing.filter(({ userId }) => userIds?.includes(userId) ?? true);
+    const devices = stores.find((store) => store.storeId === storeId)?.devices ?? [];
     const inPhase = (phase: DeviceState['phase']) =>
       devices.filter((device) => this.#stateOf(device).phase === phase);
     const due = inPhase('due').slice(0, Math.max(0, this.#freeSlots()));
@@ -177,7 +177,7 @@ export class NetworkManager {
   #dialWanted(stores: readonly StoreDevices[]): void {
     const connections = this.#connections;
     this.#noteTargets(stores.flatMap((store) => store.devices));
-    const { toDial, coverage } = planConnections({
+    const { toDial, limitedStoreIds } = planConnections({
       localDevice: connections.localDevice,
       stores,
       freeSlots: this.#freeSlots(),
@@ -185,7 +185,7 @@ export class NetworkManager {
       sharersOf: (storeId) =>
         connections.getLinks(storeId).map(({ device }) => deviceKeyOf(device)),
     });
-    this.#coverage = coverage;
+    this.#limitedStoreIds = limitedStoreIds;
     for (const device of toDial) void this.#dial(device, 'coverage', this.#availableManagers());
   }
 

@@ -36,9 +36,7 @@ export function checkAttemptHistory(
   const [pending, failed] = ['pending', 'failed'].map(
     (wanted) => tellingAttempts(attempts).filter(({ outcome }) => outcome === wanted).length,
   );
-  const limited = network
-    ?.getSchedulerState()
-    .coverage.filter((store) => store.isLimitedByCapacity).length;
+  const limited = network?.getSchedulerState().limitedStoreIds.length;
   const waiting = limited ? ` ${limited} contexts are waiting for connection capacity.` : '';
   const detail = `${connected} connected; ${pending} pending and ${failed} failed recent outgoing attempts. ${discoveryBroadcasts} discovery broadcasts.${waiting}`;
   if (!failed && !limited) return pass(detail);
