@@ -122,25 +122,23 @@ test('only the unshared chunks of files unused for retention and grace are freed
   );
 });
 
-test('a use between two collections starts the retention anew, and fresh chunks wait a day', async (t) => {
-  const { notes, save, collectAfter, holds } = await openDevice(t);
-  const [used, savedAgain] = [await save('used'), await save('saved again')];
+test('the chunks of an unused file that is saved again wait a day', async (t) => {
+  const { save, collectAfter, holds } = await openDevice(t);
+  const file = await save('file');
   await collectAfter(0);
   await collectAfter(36.5);
-  await notes.delete(await notes.save({ title: '', cover: used.fileId }));
-  await save('saved again');
-
+  await save('file');
   await collectAfter(0.6);
-  assert.deepEqual(await holds(used, savedAgain), [true, true]);
+  assert.deepEqual(await holds(file), [true]);
   await collectAfter(0.6);
-  assert.deepEqual(await holds(used, savedAgain), [true, false]);
+  assert.deepEqual(await holds(file), [false]);
 });
 
 test('a reference counts where the fields of its table do not show it', async (t) => {
   const { person, notes, save, collectAfter, holds } = await openDevice(t);
   const [attached, captioned] = [await save('attached'), await save('captioned')];
   const [shown, wallpaper] = [await save('shown'), await save('wallpaper')];
-  const [usedBriefly, unused] = [await save('used briefly'), await save('unused')];
+  const unused = await save('unused');
   const group = await foundGroup(person);
   const ofGroup = await save('wallpaper of a group', group);
   const variables = createIsolatedPackagePersistentVarGateway(group);
@@ -154,10 +152,8 @@ test('a reference counts where the fields of its table do not show it', async (t
   });
   await variables.set(variable, [wallpaper.fileId, ofGroup.fileId]);
   await collectAfter(0);
-  await notes.delete(await notes.save({ title: '', attachments: [{ file: usedBriefly.fileId }] }));
-
   await collectAfter(40);
-  const used = [attached, captioned, shown, wallpaper, ofGroup, usedBriefly];
+  const used = [attached, captioned, shown, wallpaper, ofGroup];
   assert.deepEqual(await holds(...used, unused), [...used.map(() => true), false]);
 });
 

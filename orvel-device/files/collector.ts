@@ -2,22 +2,22 @@ import type {
   FileCollectionResult,
   FileCollectorStatus,
 } from '../../sdk/contracts/system/file-storage-shape';
+import { type FileRow, filesTableName } from '../../sdk/data/files/file-row';
 import type { Subscription } from '../../sdk/events/events';
 import { unrefTimer } from '../../sdk/util/timers';
 import { Collection } from './collector-run';
 import type { FileContext } from './context';
-import { watchFileActivity } from './file-activity';
-import { localStoreIds } from './local-stores';
+import { watchFileUse } from './file-activity';
 
 /** Long enough for packages to load, whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
 const RUN_INTERVAL_MS = 24 * 60 * 60_000;
 
-/** Collects once a day, and in between starts a file's retention anew whenever it is used. */
+/** Collects once a day, and in between notes the chunks of files whose rows are deleted. */
 export class FileCollector {
   readonly #context: FileContext;
-  readonly #activity: Subscription;
-  #current: { collection: Collection; result: Promise<FileCollectionResult> } | undefined;
+  readonly #deletes: Subscription;
+  #current: Promise<FileCollectionResult> | undefined;
   #lastRun: FileCollectionResult | undefined;
   #nextRunAt: number | undefined;
   #timer: NodeJS.Timeout | undefined;
@@ -25,36 +25,27 @@ export class FileCollector {
   constructor(context: FileContext) {
     this.#context = context;
     const { sources, storage, disuse } = context;
-    const { userId } = sources.userContext;
-    this.#activity = watchFileActivity(sources.userContext, {
-      onReferenced: (storeId, fileIds) => {
-        // The user's settings name files of groups too.
-        const storeIds = storeId === userId ? localStoreIds(sources) : [storeId];
-        for (const id of storeIds) {
-          for (const fileId of fileIds) this.#current?.collection.spare(id, fileId);
-        }
-        return Promise.all(storeIds.map((id) => disuse.noteUsed(id, fileIds)));
-      },
-      onFileWritten: async (storeId, { op, dataObject: { fileId, chunkHashes = [] } }) => {
-        if (op === 'delete') await disuse.noteReleased(chunkHashes, storage.now());
-        else this.#current?.collection.spare(storeId, fileId, chunkHashes);
-        await disuse.noteUsed(storeId, [fileId]);
-      },
-    });
+    this.#deletes = sources.userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
+      filesTableName,
+      ({ data: { op, dataObject } }) =>
+        op === 'delete' && disuse.noteReleased(dataObject.chunkHashes ?? [], storage.now()),
+    );
     this.#schedule(FIRST_RUN_DELAY_MS);
   }
 
   async collect({ dryRun = false }: { dryRun?: boolean } = {}): Promise<FileCollectionResult> {
     const collection = new Collection(this.#context, dryRun);
-    if (this.#current) return collection.skip('a collection is already running');
-    this.#current = { collection, result: collection.run() };
-    this.#lastRun = await this.#current.result;
+    if (this.#current !== undefined) return collection.skip('a collection is already running');
+    const use = watchFileUse(this.#context.sources, collection.spare.bind(collection));
+    this.#current = collection.run();
+    this.#lastRun = await this.#current;
     this.#current = undefined;
+    use.unsubscribe();
     return this.#lastRun;
   }
 
   status(): FileCollectorStatus {
-    const state = this.#current ? 'running' : 'idle';
+    const state = this.#current === undefined ? 'idle' : 'running';
     return { state, lastRun: this.#lastRun, nextRunAt: this.#nextRunAt };
   }
 
@@ -62,8 +53,8 @@ export class FileCollector {
   async dispose(): Promise<void> {
     clearTimeout(this.#timer);
     this.#nextRunAt = undefined;
-    await this.#current?.result;
-    this.#activity.unsubscribe();
+    await this.#current;
+    this.#deletes.unsubscribe();
   }
 
   #schedule(delayMs: number): void {

@@ -1,62 +1,48 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { type FileRow, filesTableName } from '../../sdk/data/files/file-row';
 import { type Subscription, subscribe } from '../../sdk/events/events';
-import type { DataChangedEvent, Field, ITableMetaData } from '../../sdk/orm/types';
+import type { DataChangedEvent, Field } from '../../sdk/orm/types';
+import { localStoreIds, type StoreSources } from './local-stores';
 import { referencedFileIds, referenceFields } from './reference-fields';
-
-export interface FileActivityListener {
-  /** A row that references the files was written or deleted, here or by another device. */
-  onReferenced(storeId: string, fileIds: string[]): unknown;
-  onFileWritten(storeId: string, event: DataChangedEvent<FileRow>): unknown;
-}
 
 const DATA_CHANGED = '_DataChanged_';
 
-/** Hears, in all of a user's stores, what the daily look at the rows would miss. */
-export function watchFileActivity(
-  userContext: UserContext,
-  listener: FileActivityListener,
+/** Tells of each file that is saved, or named by a row that is written, in any of the user's stores. */
+export function watchFileUse(
+  sources: StoreSources,
+  onUsed: (storeId: string, fileId: string, chunkHashes?: readonly string[]) => void,
 ): Subscription {
-  const files = userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
+  const { userContext } = sources;
+  const saves = userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
     filesTableName,
-    ({ dataContextId, data }) => listener.onFileWritten(dataContextId, data),
+    ({ dataContextId, data: { op, dataObject } }) => {
+      if (op !== 'delete') onUsed(dataContextId, dataObject.fileId, dataObject.chunkHashes);
+    },
   );
   // By filter, as tables come and go with their packages.
   const references = subscribe<DataChangedEvent>(
     ({ name }) => name.startsWith(userContext.eventNamePrefix),
     ({ name, data }) => {
-      const source = referenceSourceOf(userContext, name);
-      const fileIds = referencedFileIds(source?.fields ?? [], data.dataObject);
-      return source && fileIds.length > 0 ? listener.onReferenced(source.storeId, fileIds) : true;
+      const { storeId, fields } = referenceSourceOf(userContext, name);
+      // The user's settings name files of groups too.
+      const storeIds = storeId === userContext.userId ? localStoreIds(sources) : [storeId];
+      for (const fileId of referencedFileIds(fields, data.dataObject)) {
+        for (const id of storeIds) onUsed(id, fileId);
+      }
     },
   );
-  return { unsubscribe: () => [files.unsubscribe(), references.unsubscribe()].includes(true) };
+  return { unsubscribe: () => [saves.unsubscribe(), references.unsubscribe()].includes(true) };
 }
 
 function referenceSourceOf(
-  userContext: UserContext,
+  { eventNamePrefix, userId, userDataContext, groupDataContexts }: UserContext,
   eventName: string,
-): { storeId: string; fields: Field[] } | undefined {
-  const { eventNamePrefix, userId, userDataContext, groupDataContexts } = userContext;
-  const end = eventName.lastIndexOf(DATA_CHANGED);
-  if (end < 0) return undefined;
-  const tableName = eventName.slice(eventNamePrefix.length, end);
-  const storeId = eventName.slice(end + DATA_CHANGED.length);
+): { storeId: string; fields: Field[] } {
+  const [tableName = '', storeId = ''] = eventName
+    .slice(eventNamePrefix.length)
+    .split(DATA_CHANGED);
   const tables = (storeId === userId ? userDataContext : groupDataContexts.get(storeId))
     ?.tableContainer;
   const table = tables?.tableInstances.get(tableName) ?? tables?.fallbackInstances.get(tableName);
-  const fields = table ? referenceFieldsOf(tableName, table.metaData) : [];
-  return fields.length > 0 ? { storeId, fields } : undefined;
-}
-
-// Asked at every write of every table.
-const referenceFieldsByMetaData = new WeakMap<ITableMetaData, Field[]>();
-
-function referenceFieldsOf(tableName: string, metaData: ITableMetaData): Field[] {
-  let fields = referenceFieldsByMetaData.get(metaData);
-  if (!fields) {
-    fields = referenceFields(tableName, metaData.fields);
-    referenceFieldsByMetaData.set(metaData, fields);
-  }
-  return fields;
+  return { storeId, fields: table ? referenceFields(tableName, table.metaData.fields) : [] };
 }

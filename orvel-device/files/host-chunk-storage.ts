@@ -163,9 +163,7 @@ export class HostChunkStorage implements ChunkStore {
   async salvageTo(dbPath: string): Promise<number> {
     const copy = new HostChunkStorage({ ...this.#options, dbPath });
     try {
-      const firstEnd = await copy.salvage(this.#options.dbPath);
-      // That takes minutes. Of what was stored meanwhile, a kill after the exchange must cost nothing.
-      const end = await copy.salvage(this.#options.dbPath, firstEnd);
+      const end = await copy.salvage(this.#options.dbPath);
       await copy.database.takeInLog();
       return end;
     } finally {
