@@ -13,7 +13,7 @@ import type { SyncEngine } from '../sync/sync-engine';
 import { SYNC_CALLS, type SyncCall } from '../sync/types';
 import { answerInTurn } from './answer-in-turn';
 import { NETWORK_INFO_CALL } from './network-report';
-import type { Neighbour, StoreElections } from './store-elections';
+import type { StoreElections } from './store-elections';
 
 export interface LinkServices {
   readonly userContext: UserContext;
@@ -29,7 +29,7 @@ export interface LinkServices {
  * reports and contract calls. Every service is given the identity that the handshake proved, and
  * decides by that alone, call by call, what it answers.
  */
-export class ServedLink implements Neighbour {
+export class ServedLink {
   readonly #link: DeviceLink;
   readonly #services: LinkServices;
   readonly #sync: SyncLink;
@@ -78,6 +78,7 @@ export class ServedLink implements Neighbour {
     return this.#sync.sharedStoreIds;
   }
 
+  /** Asked for every report: `sharedStoreIds` follows a change of roles a moment later. */
   async mayRead(storeId: string): Promise<boolean> {
     const { syncEngine } = this.#services;
     if (!syncEngine.storeIds().includes(storeId)) return false;

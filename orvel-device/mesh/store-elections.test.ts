@@ -21,7 +21,7 @@ function network(t: TestContext, links: Links, mayRead = (_storeId: string) => t
   for (const [[one = '', other = ''], sharedStoreIds] of Object.entries(links)) {
     const join = (from: string, to: string) =>
       device(from).neighbours.push({
-        deviceId: to,
+        ...{ deviceId: to, latencyMs: 0, errorRate: 0 },
         sharedStoreIds,
         mayRead: async (storeId) => mayRead(storeId),
         call: (_name, report) => device(to).elections.answer(seenBy(to, from), report),

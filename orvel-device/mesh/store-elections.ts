@@ -1,5 +1,4 @@
 import {
-  type DeviceLinkQuality,
   type ElectionResult,
   electDevices,
   type NetworkInfo,
@@ -7,14 +6,13 @@ import {
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
 import { unrefTimer, withTimeout } from '../../sdk/util/timers';
 import { NETWORK_INFO_CALL, type NetworkReport, networkReportSchema } from './network-report';
+import type { ServedLink } from './served-link';
 
 /** A connected device, as the elections see it. */
-export interface Neighbour extends DeviceLinkQuality {
-  readonly sharedStoreIds: readonly string[];
-  /** Asked for every report: `sharedStoreIds` follows a change of roles a moment later. */
-  mayRead(storeId: string): Promise<boolean>;
-  call(name: typeof NETWORK_INFO_CALL, report: NetworkReport): Promise<unknown>;
-}
+export type Neighbour = Pick<
+  ServedLink,
+  'deviceId' | 'latencyMs' | 'errorRate' | 'sharedStoreIds' | 'mayRead' | 'call'
+>;
 
 export interface ElectionOptions {
   deviceId: string;

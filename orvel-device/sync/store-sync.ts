@@ -409,11 +409,8 @@ export class StoreSync {
       this.#assertNotDisposed();
       return answer;
     };
-    const { deviceId, userId, publicKey } = peer;
-    const [turn, pause] = [() => peer.turn(), () => peer.pause()];
-    return new RemoteStore({ deviceId, userId, publicKey, call, turn, pause }, this.storeId, {
-      isOwn: isOwnDevice(this.#context, peer),
-    });
+    const isOwn = isOwnDevice(this.#context, peer);
+    return new RemoteStore({ ...peer, call }, this.storeId, { isOwn });
   }
 
   #run<Result>(queue: string, step: () => Promise<Result>): Promise<Result> {

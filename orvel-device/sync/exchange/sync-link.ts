@@ -54,13 +54,7 @@ export class SyncLink {
   #isDisposed = false;
 
   constructor(peer: SyncPeer, host: LinkHost) {
-    const { deviceId, userId, publicKey } = peer;
-    const call = async (name: SyncCall, request: unknown) => {
-      if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
-      return peer.call(name, request);
-    };
-    const [turn, pause] = [() => peer.turn(), () => peer.pause()];
-    this.peer = { deviceId, userId, publicKey, call, turn, pause };
+    this.peer = peer;
     this.#host = host;
   }
 
