@@ -29,7 +29,7 @@ export class ChunkExchange {
   readonly #storage: HostChunkStorage;
   readonly #storeIdsReadableBy: ReadableStores;
   readonly #dialSharers?: SharerDialler;
-  /** In the order of asking. */
+  /** The connected devices, in the order in which they are asked. */
   readonly #sources = new Set<ChunkSource>();
   readonly #downloadsByKey = new Map<string, Promise<Uint8Array | undefined>>();
 
@@ -71,7 +71,7 @@ export class ChunkExchange {
     this.#sources.clear();
   }
 
-  /** A refusal looks like a chunk we lack, or anybody could test whether we hold a known file. */
+  /** Serves a chunk. A refusal looks like a chunk that we lack, or anybody could test whether we hold a known file. */
   async #serve(peer: DeviceIdentity, request: unknown): Promise<Uint8Array | undefined> {
     const { data } = requestSchema.safeParse(request);
     if (!data) throw new Error(`Malformed ${CHUNK_CALL} request`);
@@ -80,7 +80,7 @@ export class ChunkExchange {
     return mayRead ? this.#storage.ofStore(storeId).get(hash) : undefined;
   }
 
-  /** A row that was copied here may have come before its chunks, which only its source's devices have. */
+  /** Fetches a chunk from devices of the store, or of one that its file row was copied from. */
   async #download(hash: string, storeId: string): Promise<Uint8Array | undefined> {
     for (const sourceId of await this.#storage.owners.sourceIds(storeId, hash)) {
       const bytes = await this.#find(hash, sourceId);
@@ -122,7 +122,7 @@ export class ChunkExchange {
       if (!isReader || !this.#sources.has(source)) continue;
       await search.ask(source);
       if (search.isOver) return;
-      // To the back: the file's next chunk is likely to be where this one is.
+      // The device is asked last from now on: the file's next chunk is likely to be where this one is.
       if (this.#sources.delete(source)) this.#sources.add(source);
     }
   }

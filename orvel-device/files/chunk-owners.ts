@@ -3,7 +3,7 @@ import { type ChunkConnection, type ChunkDatabase, IN_LIST } from './chunk-datab
 import { localStoreIds, type StoreSources, storeDatabase } from './local-stores';
 import { filePages } from './row-pages';
 
-/** In place of a source: this device fetched the chunk for the store, or wrote it there. */
+/** Stands in place of a source: this device fetched the chunk for the store, or wrote it there. */
 const HERE = '';
 
 /** The database's own number says whether the notes of owners were lost, and are to be looked up. */
@@ -24,7 +24,7 @@ export class ChunkOwners {
     this.#database = database;
   }
 
-  /** Where to look up the owners of chunks when the notes of them were lost. */
+  /** Tells in which stores to look up whose the chunks are, if the notes of that were lost. */
   setSources(sources: StoreSources): void {
     this.#sources = sources;
   }

@@ -13,13 +13,13 @@ export interface ChunkPeer extends DeviceIdentity {
   bytesReceived?(): number;
 }
 
-/** Enough to fill a link. More would only make changes wait behind megabytes of file. */
+/** The requests to one device at once. They fill a link; with more, changes would wait behind megabytes of file. */
 const REQUESTS_AT_ONCE = 4;
 const NO_ANSWER = `${CHUNK_CALL} timed out`;
 
 /** Time for a piece of a chunk on a slow line. */
 const SILENCE_MS = 3000;
-/** More than pings and notices come to in that time. */
+/** A device that has sent less within `SILENCE_MS` counts as silent. Pings and notices come to less. */
 const SIGN_OF_LIFE_BYTES = 8 * 1024;
 /** How long an answer may take: as long as all requests at once on a line of 60 kB a second. */
 const LONGEST_WAIT_MS = 120_000;
@@ -29,7 +29,7 @@ const LONGEST_FIRST_WAIT_MS = 18_000;
 /** A connected device, as one to ask for chunks. */
 export class ChunkSource {
   readonly peer: ChunkPeer;
-  /** Whether what keeps its line busy is likely to be the next one. */
+  /** Whether the device has sent a chunk lately, so that what keeps its line busy is likely to be the next one. */
   hasSentChunk = false;
   readonly #lines = new KeyedQueue<number>();
   #requestCount = 0;
@@ -43,7 +43,7 @@ export class ChunkSource {
   request(hash: string, storeId: string, isNeeded: () => boolean): Promise<unknown> {
     const timeoutCount = this.#timeoutCount;
     return this.#lines.run(this.#requestCount++ % REQUESTS_AT_ONCE, async () => {
-      // Those that waited behind a silence go on to the next device, not into one of their own.
+      // A request that waited behind one that timed out is given up, so that the next device is asked at once.
       if (timeoutCount !== this.#timeoutCount || !isNeeded()) return undefined;
       try {
         return await this.peer.call(CHUNK_CALL, { hash, storeId });

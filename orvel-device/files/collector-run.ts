@@ -120,7 +120,7 @@ export class Collection {
     const hashes = await this.#storedCandidates();
     for (let start = 0; start < hashes.length; start += CHUNKS_DELETED_AT_ONCE) {
       await storage.database.open();
-      // From a fresh turn to the delete without a wait: by then every write has been heard of.
+      // Nothing is awaited from here to the delete: in a fresh turn, every write so far has been heard of.
       await nextTurn();
       signal.throwIfAborted();
       const batch = hashes
@@ -151,7 +151,7 @@ export class Collection {
     for (const [key, { store, file }] of this.#expiredByKey) {
       const { dataContext } = store;
       if (!dataContext || !isRuntimeBundleFile(file)) continue;
-      // Nobody would take a Reader's delete, and the stores would differ for good.
+      // A Reader deletes no row: nobody would take that, and the stores would differ for good.
       const mayWrite = (await getCurrentUserAccessLevel(dataContext)) >= AccessLevel.Writer;
       // Others may keep an older one for an app that has gone from the group, of which they alone know.
       const hasSeenItsUse = await hasWitnessed(Files(dataContext), file.fileId);

@@ -9,7 +9,7 @@ import { Collection } from './collector-run';
 import type { FileContext } from './context';
 import { watchFileUse } from './file-activity';
 
-/** Long enough for packages to load, whose tables name files. */
+/** The wait before the first run, for packages to load whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
 const RUN_INTERVAL_MS = 24 * 60 * 60_000;
 

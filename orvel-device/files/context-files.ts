@@ -24,7 +24,7 @@ interface SaveSession {
   readonly idleTimer: NodeJS.Timeout;
 }
 
-/** Each open save holds up to a chunk in memory, and its caller may have gone for good. */
+/** When a save in pieces ends that got no more. It holds up to a chunk in memory, and its caller may be gone. */
 export const SAVE_IDLE_LIMIT_MS = 10 * 60_000;
 export const MAX_OPEN_SAVES = 64;
 

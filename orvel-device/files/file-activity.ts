@@ -19,7 +19,7 @@ export function watchFileUse(
       if (op !== 'delete') onUsed(dataContextId, dataObject.fileId, dataObject.chunkHashes);
     },
   );
-  // By filter, as tables come and go with their packages.
+  // Subscribes by a filter, as tables come and go with their packages.
   const references = subscribe<DataChangedEvent>(
     ({ name }) => name.startsWith(userContext.eventNamePrefix),
     ({ name, data }) => {

@@ -56,7 +56,7 @@ export class FileService {
     this.#collector = new FileCollector(this.#context);
   }
 
-  /** From now on the process's `Files` tables read and write through this service. */
+  /** Lets the process's `Files` tables read and write through this service from now on. */
   install(): void {
     this.#isInstalled = true;
     setChunkStore(this.#context.storage);

@@ -24,7 +24,7 @@ export interface ChunkStorageOptions extends ChunkDatabaseOptions, LegacyChunksO
   now?: () => number;
 }
 
-/** Each deleted chunk has a megabyte moved into its place, and nothing else runs meanwhile. */
+/** The chunks that are deleted in one go. Each has a megabyte moved into its place, and all else waits. */
 export const CHUNKS_DELETED_AT_ONCE = 4;
 
 /** One damaged page can hide ten thousand chunks. After so many failures in a row, no more will come. */
@@ -101,7 +101,7 @@ export class HostChunkStorage implements ChunkStore {
     };
   }
 
-  /** Only once an asynchronous call has opened the database. */
+  /** Deletes at once. An asynchronous call must have opened the database before. */
   deleteSync(hashes: readonly string[], storedBefore: number): ChunkTotals {
     return totalsOf(
       this.database
@@ -113,7 +113,7 @@ export class HostChunkStorage implements ChunkStore {
     );
   }
 
-  /** What `deleteSync` would free. */
+  /** Measures what `deleteSync` would free. */
   measureSync(hashes: readonly string[], storedBefore: number): ChunkTotals {
     return totalsOf(
       this.database
@@ -138,7 +138,7 @@ export class HostChunkStorage implements ChunkStore {
     return db.get<ChunkTotals>('SELECT count, bytes FROM ChunkTotals', [])!;
   }
 
-  /** Which of the chunks the database holds. The legacy folder is not asked. */
+  /** Answers which of the chunks the database holds. The legacy folder is not asked. */
   async storedAmong(hashes: readonly string[]): Promise<Set<string>> {
     const db = await this.database.open();
     const rows = db.all<{ hash: string }>(`SELECT hash FROM Chunks WHERE hash ${IN_LIST}`, [
@@ -180,7 +180,7 @@ export class HostChunkStorage implements ChunkStore {
     const damaged = new HostChunkStorage({ ...this.#options, dbPath, openDatabase });
     try {
       await this.#copyOwners(damaged).catch(() => this.owners.lookUpAgain());
-      // Of a file that does not open, each place would be tried in vain.
+      // Fails here for a file that does not open: below, each place in it would be tried in vain.
       await damaged.database.open();
       return await this.#copyReadable(damaged, from);
     } finally {
@@ -236,7 +236,7 @@ export class HostChunkStorage implements ChunkStore {
     });
   }
 
-  /** One chunk a turn: the driver blocks, and a large file would otherwise hold up everything. */
+  /** Reads or writes one chunk in each turn: the driver blocks, and a large file would hold up everything. */
   #transfer<Result>(work: (db: ChunkConnection) => Result): Promise<Result> {
     return this.#transfers.run(this, async () => {
       await nextTurn();

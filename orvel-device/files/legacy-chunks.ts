@@ -11,7 +11,7 @@ export interface LegacyChunksOptions {
   migrationRecordPath(userId: string): string;
 }
 
-/** Where older builds kept the chunks of all accounts, in the clear, each in a file named by its hash. */
+/** The folder where older builds kept the chunks of all accounts, in the clear, each in a file named by its hash. */
 export class LegacyChunks {
   readonly location: string;
   readonly #options: LegacyChunksOptions;

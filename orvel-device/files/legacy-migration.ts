@@ -45,7 +45,7 @@ async function findNeededChunks({ sources, storage, disuse, signal }: FileContex
           const hashes = isUnused && isRuntimeBundleFile(file) ? unusedBundleHashes : neededHashes;
           for (const hash of file.chunkHashes ?? []) hashes.add(hash);
         }
-        // Nobody knows whose they were: they count for every store that lists them by now.
+        // Legacy chunks count for every store that lists them by now, as nobody knows whose they were.
         if (isFirst) {
           const hashes = page.flatMap(({ file }) => file.chunkHashes ?? []);
           await storage.ofStore(storeId).claim(hashes);

@@ -32,7 +32,7 @@ export interface FileUse {
 
 export interface StoreReferences {
   readonly usesByFileId: ReadonlyMap<string, FileUse>;
-  /** With any, a file that seems unused may not be. */
+  /** The tables that could not be read. With any, a file that seems unused may not be. */
   readonly problems: readonly string[];
 }
 
@@ -63,7 +63,7 @@ export async function readReferences(
   if (dataContext.groupId) {
     noteUse(PersistentVars.metaData.name, await fileIdsInSettings(dataContext.userContext));
   }
-  // Before the rows: a change that is accepted meanwhile moves from here to there.
+  // Waiting changes are read before the rows: one that is accepted meanwhile becomes a row.
   await readWaitingChanges(db, noteUse);
   const tables = await db.all<{ name: string }>(
     "SELECT name FROM sqlite_master WHERE type = 'table'",
@@ -81,7 +81,7 @@ export async function readReferences(
   return { usesByFileId, problems };
 }
 
-/** What a user sets for a group's app alone is stored outside the group. */
+/** The files that the user's own settings name, also for the apps of groups. */
 async function fileIdsInSettings({ userDataContext }: UserContext): Promise<string[]> {
   const fileIds: string[] = [];
   for await (const row of PersistentVars(userDataContext).cursor()) {
@@ -90,7 +90,7 @@ async function fileIdsInSettings({ userDataContext }: UserContext): Promise<stri
   return fileIds;
 }
 
-/** From the code and from the recorded definitions alike: either may be the newer. */
+/** The fields of each table by the code and by its recorded definition alike: either may be the newer. */
 async function knownFields(dataContext: DataContext): Promise<Map<string, Field[]>> {
   const { tableDefinitions, tableInstances } = dataContext.tableContainer;
   const recorded = await TableDefinitions(dataContext).list();

@@ -44,7 +44,7 @@ export async function* filePages(db: SqlDatabase): AsyncGenerator<FileRow[]> {
   }
 }
 
-/** None when the store lacks the table. */
+/** The table's columns, none when the store lacks it. */
 export function columnsOf(
   db: SqlDatabase,
   tableName: string,

@@ -78,7 +78,7 @@ function reasonToStay(file: FileRow, references?: StoreReferences): FileState | 
   return references.problems.length > 0 ? 'unindexed' : undefined;
 }
 
-/** While the group's own row and the personal copy disagree, the longer retention holds. */
+/** The store's retention. While a group's own row and the personal copy disagree, the longer one holds. */
 async function retentionOf(dataContext: DataContext): Promise<Retention> {
   const { groupId, userContext } = dataContext;
   const defaultMs = fileCollectionDelays().retentionMs;

@@ -3,10 +3,10 @@ import type { SqlParams } from '../../sdk/orm/types';
 import { type ChunkDatabase, IN_LIST } from './chunk-database';
 import { rowPages } from './row-pages';
 
-/** In place of a file: when the collector last ran. */
+/** The entry that stands in place of a file, and tells when the collector last ran. */
 const LAST_RUN = { storeId: '', fileId: '' };
 
-/** Since when files have gone unused. Each device keeps its own: it judges by what it has seen. */
+/** Notes since when files have gone unused. Each device keeps its own notes: it judges by what it has seen. */
 export class DisuseLog {
   readonly #database: ChunkDatabase;
 
@@ -22,7 +22,7 @@ export class DisuseLog {
     return new Map(rows.map(({ fileId, since }) => [fileId, since]));
   }
 
-  /** A file that is noted already keeps its time. */
+  /** Notes files as unused from now on. One that is noted already keeps its time. */
   noteUnused(storeId: string, fileIds: readonly string[], now: number): Promise<void> {
     return this.#run('INSERT OR IGNORE INTO UnusedFiles SELECT ?, value, ? FROM json_each(?)', [
       storeId,

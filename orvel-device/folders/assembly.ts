@@ -218,7 +218,7 @@ async function openPartial(partials: OpenFolder, name: string): Promise<FileHand
   return open(path, constants.O_RDWR | constants.O_CREAT | constants.O_NOFOLLOW);
 }
 
-/** With the size, so that a list which gives one hash two sizes can never be completed. */
+/** Tells blocks apart by hash and size, so that a list which gives one hash two sizes can never be completed. */
 function keyOf({ hash, size }: LocalFolderBlock): string {
   return `${hash}:${size}`;
 }

@@ -20,7 +20,7 @@ export type IndexedFile = FileStamp & { relPath: string; blocks: LocalFolderBloc
 
 /** The driver blocks, and a grant may hold millions of rows. */
 const ROWS_AT_ONCE = 500;
-/** A block of zeros can lie in thousands of places, all of them outdated. */
+/** The places of one block that are read at most: a block of zeros can lie in thousands, all of them outdated. */
 const PLACES_TRIED = 16;
 const IN_LIST = 'IN (SELECT value FROM json_each(?))';
 

@@ -14,13 +14,13 @@ export const HAVE_CALL = 'blocks.have';
 /** `{ groupId, hashes }` → for each hash in order its bytes or null; cut short at the byte limit. */
 export const GET_CALL = 'blocks.get';
 
-/** Far below what a device would serve: an answer has to arrive within the link's time limit. */
+/** The bytes that are asked for at once. An answer has to arrive within the link's time limit. */
 const BYTES_PER_REQUEST = 4 * 1024 * 1024;
 
 /** A connected device, as one to ask for blocks. */
 export class BlockPeer {
   readonly #link: DeviceLink;
-  /** One call after another. The device answers one at a time, and those waiting there would run out of time. */
+  /** Makes one call after another: the device answers one at a time, and those waiting there would run out of time. */
   readonly #calls = new KeyedQueue();
 
   constructor(link: DeviceLink) {

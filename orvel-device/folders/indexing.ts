@@ -11,9 +11,9 @@ import { type FileStamp, inFolder, isSameStamp, type OpenFolder, stampOf } from 
 import { type WalkStep, walk } from './reading';
 import { failureAt, isAtOrUnder, isMissing, pathToNames } from './relative-path';
 
-/** One commit for each file would cost more than hashing a small one. */
+/** The blocks that are recorded in one commit. One for each file would cost more than hashing a small one. */
 const BLOCKS_PER_COMMIT = 256;
-/** A file that is being written gives blocks of a state that it never had. */
+/** How often a file is hashed that changes meanwhile: its blocks would be those of a state that it never had. */
 const TRIES_PER_FILE = 3;
 
 /** One run that brings the index of a file or a folder up to date. */
@@ -24,7 +24,7 @@ export class Indexing {
   readonly #cutter = new BlockCutter();
   readonly #result: FolderIndexResult = { files: 0, rehashed: 0, skipped: 0, removed: 0 };
   readonly #failures: { relPath: string; error: unknown }[] = [];
-  /** What the index knew at the start. Whatever is left at the end has gone from the disk. */
+  /** The indexed files that this run has yet to meet. Whatever is left at the end has gone from the disk. */
   #unseenByPath = new Map<string, FileStamp>();
   /** Two names that differ only in how their accents are composed would share a row. */
   readonly #seenPaths = new Set<string>();
@@ -37,7 +37,7 @@ export class Indexing {
     this.#job = job;
   }
 
-  /** What cannot be read fails the run, but only once everything else has been indexed. */
+  /** Indexes a file or folder. An entry that cannot be read fails the run, once all others have been indexed. */
   async run(relPath: string): Promise<FolderIndexResult> {
     const { grantId } = this.#grant;
     try {
@@ -125,7 +125,7 @@ export class Indexing {
     this.#unrecordedBlocks += Math.max(hashed.blocks.length, 1);
   }
 
-  /** Nothing for a file that does not hold still: its row stays as it is until the next run. */
+  /** The file's blocks. Answers nothing for a file that keeps changing: its row stays as it is until the next run. */
   async #hash(
     folder: OpenFolder,
     { name, relPath }: FolderEntry,

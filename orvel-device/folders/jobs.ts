@@ -19,7 +19,7 @@ export interface Job {
   cancel(): Promise<boolean>;
 }
 
-/** A folder of small files would otherwise send thousands of events a second. */
+/** The least time between two reports of progress: a folder of small files would send thousands a second. */
 const PROGRESS_INTERVAL_MS = 100;
 
 /** The index and assemble jobs that are running, or have ended within the hour. */

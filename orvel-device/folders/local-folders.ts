@@ -47,7 +47,7 @@ export type FolderEvent = LocalFoldersEvents[keyof LocalFoldersEvents];
 type Input<Name extends keyof LocalFoldersTools> = Parameters<LocalFoldersTools[Name]>[0];
 type Output<Name extends keyof LocalFoldersTools> = ReturnType<LocalFoldersTools[Name]>;
 
-/** Each holds two descriptors, and a package that mirrors a folder may start one for every file. */
+/** The assemblies that run at once. A package that mirrors a folder may start one for every file. */
 export const ASSEMBLIES_AT_ONCE = 128;
 
 const blocksSchema = z.array(
@@ -263,14 +263,14 @@ export class LocalFolders {
   }
 }
 
-/** Where a folder lies on the disks is for the host alone. */
+/** The grant as callers see it: whether a disk is mounted at its folder is for the host alone. */
 function asTold({ isMountPoint, ...grant }: LocalFolderGrant): LocalFolderGrant {
   return grant;
 }
 
 type Queue = <Result>(task: () => Promise<Result>) => Promise<Result>;
 
-/** A job that is cancelled while it waits ends at once; one that has begun, when it has stopped. */
+/** Runs a job's work in its queue. A job that is cancelled while it waits ends at once. */
 async function inLine<Result>(
   queue: Queue,
   signal: AbortSignal,

@@ -92,7 +92,7 @@ export class OpenFolder {
     return this.relPath ? `${this.relPath}/${name}` : name;
   }
 
-  /** In order, and without the reserved folder. */
+  /** The names of its entries in order, without the reserved folder. */
   async names(): Promise<string[]> {
     const names = await readdir(this.pathOf('.'));
     return names.filter((name) => this.relPath !== '' || !isReservedName(name)).sort();
@@ -125,7 +125,7 @@ export class OpenFolder {
     return own?.dev !== above?.dev;
   }
 
-  /** Nothing for what is missing, and for pipes, sockets and devices. */
+  /** Describes an entry. Answers nothing for what is missing, and for pipes, sockets and devices. */
   async describe(name: string): Promise<FolderEntry | undefined> {
     const stats = await this.stat(name);
     const kind = stats && kindOf(stats);
@@ -178,7 +178,7 @@ export class OpenFolder {
 export type FileStamp = Pick<FolderEntry, 'size' | 'mtimeMs' | 'inode'>;
 
 export function stampOf({ size, mtimeNs, ino }: BigIntStats): FileStamp {
-  // To the microsecond, so that a time which `assemble` has set reads back as it was given.
+  // The time is rounded to the microsecond, so that one which `assemble` has set reads back as it was given.
   const mtimeMs = Number((mtimeNs + 500n) / 1000n) / 1000;
   return { size: Number(size), mtimeMs, inode: String(ino) };
 }

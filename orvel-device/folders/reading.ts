@@ -17,7 +17,7 @@ export interface WalkStep {
   entries: FolderEntry[];
 }
 
-/** Enough to keep the disk busy; a large folder would otherwise queue ahead of all other reads. */
+/** The entries that are looked at together. So many keep the disk busy, and leave other reads their turn. */
 const STATS_AT_ONCE = 64;
 
 export function listEntries(root: GrantedRoot, relPath: string, isRecursive: boolean) {
@@ -106,7 +106,7 @@ export async function describeAll(
 ): Promise<FolderEntry[]> {
   const entries: FolderEntry[] = [];
   for (const batch of batchesOf(names, STATS_AT_ONCE)) {
-    // None may still use the folder when a failure closes it.
+    // All are waited for, since none may still use the folder when a failure closes it.
     const described = await Promise.allSettled(batch.map((name) => folder.describe(name)));
     for (const [index, result] of described.entries()) {
       if (result.status === 'rejected') onUnreadable(batch[index]!, result.reason);

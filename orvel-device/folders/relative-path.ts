@@ -23,7 +23,7 @@ export function splitPath(relPath: string): { parentNames: string[]; name: strin
   return { parentNames, name };
 }
 
-/** In any case, since many file systems know none. */
+/** Whether this is the reserved folder's name, in upper or lower case, which many file systems do not tell apart. */
 export function isReservedName(name: string): boolean {
   return name.toLowerCase() === LOCAL_FOLDERS_RESERVED_DIR;
 }
@@ -34,7 +34,7 @@ export function isAtOrUnder(relPath: string, folderPath: string): boolean {
 
 export class PathRefusal extends Error {}
 
-/** When a disk is taken out, its place may stay, empty or with files that were never granted. */
+/** Fails a call in a folder whose disk was taken out. The folder's place may still be there. */
 export class MissingDisk extends Error {}
 
 export function isMissing(error: unknown): boolean {

@@ -30,8 +30,8 @@ export async function moveInto(
   if (!standing) return relocate(source, [folder, name]);
   if (standing.isDirectory()) throw new Error(`"${folder.relPathOf(name)}": it is a folder`);
   await inTrashPlace(root, folder, async (place) => {
-    // By a second name for it, so that its place is never empty: an app that mirrors the folder could take
-    // that for a deletion after a kill. Not every disk has such names.
+    // The old file gets a second name in the trash, so that its place is never empty: an app that mirrors the folder
+    // could take that for a deletion after a kill. Not every disk has such names.
     const [path, trashPath] = [folder.pathOf(name), place.pathOf(name)];
     const isLinked = await link(path, trashPath).then(
       () => true,

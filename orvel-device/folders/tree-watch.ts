@@ -10,10 +10,10 @@ import { isMissing, isReservedName, PathRefusal } from './relative-path';
 /** Saving one document is several events, and copying a folder is thousands. */
 const GATHER_MS = 200;
 
-/** A folder may hold a hundred thousand, and others want their turn. */
+/** The entries that are handled in one go. A folder may hold a hundred thousand, and others want their turn. */
 const ENTRIES_AT_ONCE = 1000;
 
-/** A disk that was taken out may come back, and so may a folder that is being made anew. */
+/** When to look again for a granted folder that is missing. Its disk may come back, and it may be made anew. */
 const ROOT_RETRY_MS = 2000;
 
 /** Folders that the system has no watch left for: there may be many, and each is read whole. */
@@ -136,7 +136,7 @@ export class TreeWatch {
     this.#rootTimer = setTimeout(() => this.#note('', null), ROOT_RETRY_MS).unref();
   }
 
-  /** Whoever looks at a folder without a watch also looks at those below it. */
+  /** Looks again, after a while, at the topmost folders without a watch, and so at all below them. */
   #retryUnwatched(): void {
     if (this.#unwatchedPaths.size === 0 || this.#isStopped) return;
     this.#unwatchedTimer ??= setTimeout(() => {
@@ -233,7 +233,7 @@ export class TreeWatch {
     }
   }
 
-  /** What has gone meanwhile, or become a link, is seen to have done so in the folder above it. */
+  /** Reports a failure, but not that an entry has gone or become a link: the look at the folder above tells that. */
   #fail(error: unknown): void {
     if (isMissing(error) || error instanceof PathRefusal || this.#isStopped) return;
     this.#options.onError(error);

@@ -2,9 +2,9 @@ import type { Connection } from '../../sdk/device-links/connection';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 
 /**
- * For calls whose answers are large. A device that asks without reading would have us hold every
- * one of them, so the next is made only when those before it have left. Each call has a line of
- * its own, since answering one may take another to the same device.
+ * Answers a call whose answers are large, one after another: the next is made only when those before it have left, or
+ * a device that asks without reading would have us hold them all. Each call has a line of its own, since answering one
+ * may take another to the same device.
  */
 export function answerInTurn(
   connection: Connection,

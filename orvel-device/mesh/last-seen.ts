@@ -2,12 +2,12 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { Devices } from '../../sdk/data/devices/devices';
 import { UNASKED } from '../../sdk/orm/unasked';
 
-/** After a shorter link, the time of its opening is near enough, and a flapping one writes nothing. */
+/** The shortest link whose end is noted. After a shorter one, the time of its opening is near enough. */
 const MIN_DIFFERENCE_MS = 60_000;
 
 /**
- * A device's row gets the time when its link opens. Dates it anew when the link ends, or a device
- * that was here for days would seem to have been away as long.
+ * Notes in a device's row, at the end of its link, that it was seen until now. The row has the time of the link's
+ * opening, and a device that was here for days would seem to have been away as long.
  */
 export async function noteLastSeen(userContext: UserContext, deviceId: string): Promise<void> {
   const devices = Devices(userContext.userDataContext);

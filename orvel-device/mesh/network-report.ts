@@ -3,7 +3,7 @@ import { boundedArray } from '../../sdk/util/bounded-array';
 
 export const NETWORK_INFO_CALL = 'net.info';
 
-// Far above what a device can hold; the election's work grows with the square of these.
+// A report may name far more devices than one can hold, but not any number: the election's work grows with their square.
 const deviceIdsSchema = boundedArray(z.string().max(25), 256);
 
 /** A device's place in the mesh of each store that it shares with the one it tells. */

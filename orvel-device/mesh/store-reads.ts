@@ -66,7 +66,7 @@ export class StoreReads {
     if (!isGroup) return false;
     const profiles = Users(userContext.getDataContext(storeId));
     for (const ownerId of ownerIds) {
-      // Whoever was only invited has no signed profile there.
+      // Only a member has a signed profile there, and nobody who was merely invited.
       if ((await profiles.get(ownerId))?.signature) return true;
     }
     return false;

@@ -90,7 +90,7 @@ function x25519(secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array | unde
 
 type Curve = 'Ed25519' | 'X25519';
 
-// As JWK, which Node reads many times faster than DER. It wants an `x`, but derives it from `d`.
+// Keys are imported as JWK, which Node reads many times faster than DER. It wants an `x`, but derives it from `d`.
 function importSecret(curve: Curve, secret: string): KeyObject {
   return createPrivateKey({ format: 'jwk', key: { kty: 'OKP', crv: curve, d: secret, x: '' } });
 }

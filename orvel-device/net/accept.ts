@@ -61,7 +61,7 @@ export function awaitHandshake(
       return;
     }
     releaseSlot();
-    // Without its slot nothing would bound the socket. The refusal leaves first.
+    // The connection is closed, since nothing bounds its socket without a slot. The refusal leaves first.
     setImmediate(() => void connection.close());
   };
   connection.onHandshakeComplete = ({ deviceId }) => {
@@ -75,7 +75,7 @@ export function awaitHandshake(
   };
 }
 
-/** Whoever has proved a key may send much more, and only then is it looked up whose key that is. */
+/** Takes a slot for a connection that has proved a key, and may send much more until that is looked up. */
 function enterAdmission(
   manager: ConnectionManager,
   connection: Connection,

@@ -79,7 +79,7 @@ export class CarriedMessages {
     });
   }
 
-  /** Only devices that share a store with us get through to the handler. */
+  /** Answers the questions on a topic. Only devices that share a store with us get through to the handler. */
   handle(topic: string, handler: CarriedHandler, options: CarriedOptions = {}): () => void {
     this.#handlersByTopic.set(topic, { ...options, handler });
     return () => void this.#handlersByTopic.delete(topic);

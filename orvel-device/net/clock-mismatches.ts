@@ -10,7 +10,7 @@ export interface ClockMismatch {
 }
 
 const MAX_DEVICES = 30;
-/** Longer than the longest wait between two dials: a device that is still there is met again. */
+/** How long a mismatch is listed: longer than the wait between two dials, which note it again. */
 const KEPT_MS = 20 * 60_000;
 
 /** The devices that cannot connect because their clock and ours differ too much, this one included. */

@@ -112,7 +112,7 @@ export class ConnectionManager {
     return this.#opened.add(listener);
   }
 
-  /** Once for every opened link, and before the link that replaces it is announced. */
+  /** Calls the listener once for every opened link that closes, before the link that replaces it is announced. */
   onLinkClosed(listener: LinkListener): () => void {
     return this.#closed.add(listener);
   }
@@ -222,7 +222,7 @@ export class ConnectionManager {
     });
   }
 
-  /** After sleep, which stops the ping timers and kills links without a word. */
+  /** Probes all links. Call it after sleep, which stops the ping timers and kills links without a word. */
   requestResumeCheck(): void {
     for (const link of this.getLinks()) void link.probe();
     this.cloudServer.check();
@@ -240,7 +240,7 @@ export class ConnectionManager {
     await Promise.all(closings);
   }
 
-  /** A stranger's clock is none of the user's business. */
+  /** Notes for the user that a device's clock and ours differ. A stranger's is none of their business. */
   async #noteClocksApart(device: DeviceInfo): Promise<void> {
     const isOwn = device.publicKey === this.localDevice.publicKey;
     const isKnown = isOwn || (await this.directory.findDevice(device.deviceId)) !== undefined;
@@ -389,7 +389,7 @@ function ownedIdOf({ device }: DeviceLink): string {
   return `${device.deviceId} ${device.publicKey}`;
 }
 
-/** A device that lost power or its network dials anew while its old link still looks fine from here. */
+/** Closes a link that looks fine from here, if its device knows it no more since it lost power or its network. */
 async function closeIfForgotten({ connection }: DeviceLink, newer: DeviceLink): Promise<void> {
   const asked = newer.connection.emit(HAS_CONNECTION_CALL, connection.connectionId);
   const isKnown = await withTimeout(asked, PING_TIMEOUT_MS, 'No answer').catch(() => true);

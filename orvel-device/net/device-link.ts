@@ -9,7 +9,7 @@ export const PING_TIMEOUT_MS = 10_000;
 /** Best first. A relay's socket has no transport type of its own. */
 const PATHS: readonly TransportType[] = ['ws', 'wt', 'wrtc', 'unknown'];
 const NEWEST_SAMPLE_WEIGHT = 0.2;
-/** More than pings and notices, which a dead link takes as well as a living one. */
+/** The unsent bytes from which on a link that takes some is alive. Even a dead one takes pings and notices. */
 const LARGE_BACKLOG_BYTES = 64 * 1024;
 
 /**
@@ -18,7 +18,7 @@ const LARGE_BACKLOG_BYTES = 64 * 1024;
  */
 export class DeviceLink {
   readonly connection: Connection;
-  /** As the handshake proved it. */
+  /** The device at the other end, as the handshake proved it. */
   readonly device: DeviceInfo;
   /** The one that it shows, unless that is another's here: see `secondDeviceId`. */
   deviceId: string;
@@ -51,7 +51,7 @@ export class DeviceLink {
     return this.readableStoreIds.filter((id) => this.peerStoreIds?.includes(id) ?? true);
   }
 
-  /** A stranger has no business with us, and is sent nothing. */
+  /** Whether the device has no business with us. A stranger is sent nothing. */
   get isStranger(): boolean {
     return this.readableStoreIds.length === 0 && !this.isInvited;
   }

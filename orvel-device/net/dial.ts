@@ -42,7 +42,7 @@ export async function dial(manager: ConnectionManager, options: DialOptions): Pr
     metrics.bind(opened, attempt);
     manager.expectConnection(opened, wanted?.userId ?? address);
 
-    // Before we show who we are: the device would else take this link and drop a good one for it.
+    // Looks who answers, before we show who we are: the device would else take this link and drop a good one for it.
     const vetServer = (server: DeviceInfo) => {
       options.onIdentified?.(server);
       assertMeant(server, wanted, manager.localDevice.deviceId);

@@ -44,7 +44,7 @@ export class LanDiscovery {
     );
   }
 
-  /** Any dial may find that an address has passed to another device. */
+  /** Notes who lives at an address. Any dial may find that it has passed to another device. */
   noteResident(address: string, deviceId: string): void {
     const { hostname, port } = new URL(address);
     if (!this.#residentsByHost.has(hostname) || Number(port) !== this.#options.getPort()) return;

@@ -2,14 +2,14 @@ import { type ElectionResult, getLeastPreferredConnection } from '../../sdk/devi
 import { groupBy } from '../../sdk/util/group-by';
 import type { DeviceLink } from './device-link';
 
-/** With two, a store stays in touch when one of them goes. */
+/** The connections that each store is to have. With two, it stays in touch when one of them goes. */
 export const CONNECTIONS_PER_STORE = 2;
 
 /** More devices than most people have. Anybody can make up device ids, and so keep others out. */
 const LINKS_OF_ONE_PERSON = 5;
-/** More than it takes to hand over an invite. */
+/** How long a guest may stay before making room for another: more than it takes to hand over an invite. */
 const TIME_TO_JOIN_MS = 5000;
-/** Enough to catch up. A refused device dials again about as often. */
+/** How long a member's link stays before it makes room for one that matters as much. It is enough to catch up. */
 const TURN_MS = 5 * 60_000;
 
 /** Chooses the link to close when there is no free slot. It can be the newcomer's. */
@@ -31,10 +31,7 @@ export function chooseLinkToDrop(
   return getLeastPreferredConnection({ connections, ...election })?.link ?? newcomer;
 }
 
-/**
- * Of the slots that a member's device can't have. Guests make room for it, and so does whoever has
- * too many links.
- */
+/** Counts the slots that a member's device cannot have: those of members with few enough links. */
 export function countUsedSlots(links: readonly DeviceLink[]): number {
   const members = links.filter((link) => link.isMember);
   const tooMany = crowdsOf(members).flatMap((crowd) => crowd.slice(LINKS_OF_ONE_PERSON));
@@ -82,7 +79,7 @@ function dispensableFor(
   );
 }
 
-/** How many other links its least connected store has. */
+/** Counts the other links of the store that the link shares and that has the fewest. */
 function countOtherRoutes(link: DeviceLink, links: readonly DeviceLink[]): number {
   const others = links.filter((other) => other !== link);
   const counts = link.sharedStoreIds.map(

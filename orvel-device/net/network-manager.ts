@@ -24,16 +24,16 @@ interface DialHistory {
   readonly target: Pick<KnownDevice, 'addresses' | 'publicKey'>;
 }
 
-// Nothing tells a process that its addresses have changed: it has to look.
+// How often addresses and stores are looked at: nothing tells a process that its addresses have changed.
 const REVIEW_INTERVAL_MS = 5000;
 const UPKEEP_INTERVAL_MS = 60_000;
 const CONNECT_TIMEOUT_MS = 15_000;
-/** More than a clock is corrected by in the normal course. */
+/** The change of the system time after which everybody is dialled anew. Ordinary corrections are smaller. */
 const CLOCK_CHANGE_MS = 60_000;
 
 /** Keeps every store in touch: decides whom to dial and when, and publishes how to dial us. */
 export class NetworkManager {
-  /** In the order of trying. */
+  /** The ways of reaching other devices, in the order in which they are tried. */
   readonly protocolManagers: ProtocolManager[] = [];
 
   readonly #connections: ConnectionManager;
@@ -160,7 +160,7 @@ export class NetworkManager {
       this.#publishedStoreIds.clear();
       this.#forgetFailures();
     }
-    // Else every start would write this device's row twice in every store, to end where it began.
+    // With an address still missing, only a first claim is written, or every start would write the row twice.
     const isProvisional = this.protocolManagers.some((manager) => manager.isStarting);
     for (const store of directory.dataContexts()) {
       if (!this.#isRunning || this.#publishedStoreIds.has(store.dataContextId)) continue;
@@ -194,7 +194,7 @@ export class NetworkManager {
     return this.#connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDevice.size;
   }
 
-  /** A device that has moved or changed its key deserves a fresh try; an unlisted one is forgotten. */
+  /** Begins anew with each device that has moved or changed its key, and forgets unlisted ones. */
   #noteTargets(devices: readonly KnownDevice[]): void {
     const listed = new Set(devices.map(deviceKeyOf));
     for (const key of this.#historiesByDevice.keys()) {
@@ -240,7 +240,7 @@ export class NetworkManager {
       this.#dialsByDevice.delete(key);
       if (!this.#connections.getLinkTo(device) && !this.#connections.onDisposed()) {
         backoff?.fail();
-        // Not waited for. A key that is news brings on a fresh try.
+        // The dial does not wait for this look-up. A key that is news brings on a fresh try.
         void learnPresentKeyInTurn(this.#connections.userContext.userDataContext, device.userId);
       }
       void this.review();

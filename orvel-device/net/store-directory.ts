@@ -23,10 +23,10 @@ import { unrefTimer } from '../../sdk/util/timers';
 export interface KnownDevice {
   readonly deviceId: string;
   readonly userId: string;
-  /** Its owner's present one, of which the groups may not have heard yet. */
+  /** The owner's present key, of which the groups may not have heard yet. */
   readonly publicKey: string;
   readonly storeIds: readonly string[];
-  /** From the newest reachability that its owner signed. */
+  /** The addresses in the newest reachability that the owner signed. */
   readonly addresses: readonly string[];
 }
 
@@ -47,7 +47,7 @@ type Sighting = {
   isWriter: boolean;
 };
 
-/** A device id alone names nothing: see `secondDeviceId`. */
+/** Names a device by its id and its owner's, as others can show the same id: see `secondDeviceId`. */
 export function deviceKeyOf({
   deviceId,
   userId,
@@ -56,7 +56,7 @@ export function deviceKeyOf({
 }
 
 const WATCHED_TABLES = ['Devices', 'Groups', 'GroupMembers', 'Users', 'Invites'];
-// A synchronisation brings these rows by the hundred.
+// How long changes are gathered: a synchronisation brings such rows by the hundred.
 const SETTLE_MS = 100;
 
 /** What the stores say about who shares them, and where those devices can be reached. */
@@ -226,7 +226,7 @@ export class StoreDirectory {
   }
 }
 
-/** In a group only a signed row says whose a device is; a device that we met has proven it. */
+/** The devices of a group's members. Only a signed row says whose a device is, or that it has proved so to us. */
 async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<Sighting[]> {
   const authority = await authorityOf(group);
   const { roles, keys } = authority;
@@ -245,7 +245,7 @@ async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<
   });
 }
 
-/** In the order first seen. Two users can claim one device, and only one of them can answer for it. */
+/** Joins what the stores say of each device. Two users can claim one, and only one of them can answer for it. */
 function mergeSightings(sightings: Sighting[]): KnownDevice[] {
   const sightingsByDevice = groupBy(sightings, ({ row }) => deviceKeyOf(row));
   return [...sightingsByDevice.values()].map((all) => {
@@ -265,7 +265,7 @@ function mergeSightings(sightings: Sighting[]): KnownDevice[] {
   });
 }
 
-/** One store that can't be read must not cut the device off from all the others. */
+/** Answers nothing for a group that cannot be read, which must not cut the device off from all the others. */
 async function orSkip<Result>(
   group: DataContext,
   read: Promise<Result>,

@@ -3,7 +3,7 @@ import { unrefTimer } from '../../sdk/util/timers';
 
 /** More than a home network has addresses: with fewer, silent sockets from each could take them all. */
 export const MAX_INCOMING_SETUPS = 256;
-/** Each may have sent megabytes by then. */
+/** The connections of other people that are looked up at once. Each may have sent megabytes by then. */
 export const MAX_ADMISSIONS = 16;
 export const SETUP_TIMEOUT_MS = 30_000;
 

@@ -50,7 +50,7 @@ export function vetListener(socket: Socket, namespace: string): void {
   });
 }
 
-/** At once: a listener that is left in good order can go on sending for half a minute. */
+/** Ends the socket at once: a listener that is left in good order can go on sending for half a minute. */
 export function hangUp({ io: { engine } }: Socket): void {
   Object(engine.transport).ws?.terminate(); // private by its types
 }

@@ -20,7 +20,7 @@ export interface WebSocketClientOptions {
   lan?: LanDiscoveryOptions;
 }
 
-// A neighbour answers in milliseconds, and a stale address must leave time for the next one.
+// How long an address may take to answer: a stale one must leave time for the next.
 const OPEN_TIMEOUT_MS = 4000;
 
 /** Dials the listeners of other devices, finds those on the LAN, and keeps to the cloud service. */

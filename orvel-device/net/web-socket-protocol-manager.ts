@@ -30,7 +30,7 @@ export class WebSocketProtocolManager implements ProtocolManager {
     );
   }
 
-  /** What the device published, then what the scan found, then what it answers when asked. */
+  /** Tries the addresses that the device has published, those that a scan found, and those that it tells when asked. */
   async connect(device: KnownDevice, reason: string): Promise<void> {
     const sources = [
       () => device.addresses,

@@ -67,7 +67,7 @@ export async function openSocketIO<Wrapped>(
   vetListener(socket, new URL(address).pathname);
   const opened = new Promise<Wrapped>((resolve, reject) => {
     socket.once('connect_error', reject);
-    // After the library has told why, if it can: it closes before it tells.
+    // Fails a turn later, as the library closes before it tells why.
     socket.io.engine.once('close', () =>
       queueMicrotask(() => reject(new Error(`${address} closed the connection`))),
     );

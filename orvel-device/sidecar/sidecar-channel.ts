@@ -13,7 +13,7 @@ import { Listeners } from '../../sdk/util/listeners';
 export interface ChannelSeam {
   write(frame: Uint8Array): void;
   onClosed(): void;
-  /** One that throws closes the channel, with its error as the reason. */
+  /** Takes a signal for the other end. If it throws, the channel closes with that error as the reason. */
   onSignal?(signal: WebRtcSignal): void;
 }
 
@@ -93,7 +93,7 @@ export class SidecarChannel implements BinaryPeerTransport {
     return Math.max(0, this.#bufferedBytes - PIPE_WINDOW_BYTES);
   }
 
-  /** What was sent before still leaves. */
+  /** Closes the channel. Messages that were sent before still leave. */
   destroy(reason = 'The channel was closed'): void {
     if (this.closeReason) return;
     this.closeReason = reason;

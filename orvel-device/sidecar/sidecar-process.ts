@@ -18,7 +18,7 @@ const EXIT_TIMEOUT_MS = 3000;
 const FIRST_RESTART_DELAY_MS = 250;
 const MAX_FAILURES = 5;
 const FAILURE_WINDOW_MS = 60_000;
-/** Its fault may have been the machine's, such as a lack of memory, and the host runs on for weeks. */
+/** How long the program rests after five failures, of which the machine's lack of memory may have been the cause. */
 const REST_MS = 30 * 60_000;
 
 /** Keeps the sidecar program running. One that has failed five times in a minute is left alone for a while. */

@@ -23,7 +23,7 @@ const OFFER_TOPIC = 'wrtc.offer';
 const CANDIDATES_TOPIC = 'wrtc.candidates';
 const PATH = 'webrtc';
 const MAX_CANDIDATES = 32;
-// A STUN server that is away must not hold up the others; a carried question waits five seconds.
+// How long candidates are gathered. A STUN server that is away must not hold up the others.
 const GATHER_TIMEOUT_MS = 2000;
 // Behind some routers nothing gets through, and then the relay is waiting for its turn.
 const OPEN_TIMEOUT_MS = 8000;
@@ -101,7 +101,7 @@ export class WebRtcLinks {
       signalCandidates(channel, answer.candidates);
       await withTimeout(channel.whenDescribed(), OPEN_TIMEOUT_MS, 'The sidecar is too slow');
       if (channel.closeReason) throw new Error(channel.closeReason);
-      // Not waited for: where we can reach the other end, the channel opens without them.
+      // Our candidates are not waited for: where we can reach the other end, the channel opens without them.
       carriedMessages.ask(device, CANDIDATES_TOPIC, { connectionId, candidates }).catch(() => {});
       await withTimeout(channel.whenOpen(), OPEN_TIMEOUT_MS, 'The data channel did not open');
       return this.#wrap(connectionId, channel, true);
@@ -146,7 +146,7 @@ export class WebRtcLinks {
       await withTimeout(channel.whenGathered(), GATHER_TIMEOUT_MS, 'Gathering').catch(() => {});
       if (channel.closeReason || !sdp)
         throw new Error(channel.closeReason ?? 'The sidecar is too slow');
-      // Those from STUN and TURN come last, and are the ones that get through.
+      // The last candidates are kept: they come from STUN and TURN, and are the ones that get through.
       return { sdp, candidates: candidates.slice(-MAX_CANDIDATES) };
     };
     return { channel, describe };

@@ -36,7 +36,7 @@ export interface SidecarPairingOptions {
   /** The initiator makes the offer. */
   initiator: boolean;
   iceServers: readonly IceServer[];
-  /** To be passed to the other side. One that throws closes the peer with its error. */
+  /** Takes a signal that is to be passed to the other side. If it throws, the peer closes with that error. */
   onSignal(signal: WebRtcSignal): void;
   /**
    * Reports no candidate until the other end's description is set. An end that already knows where
@@ -125,7 +125,7 @@ export class WebRTCSidecar implements ProtocolManager {
     };
   }
 
-  /** From now on it dials other devices for the manager, and answers them. */
+  /** Dials other devices for the manager from now on, and answers them. */
   attachConnectionManager(manager: ConnectionManager, localDevice: Device): void {
     this.#attached?.links.dispose();
     const links = new WebRtcLinks(manager, localDevice, {

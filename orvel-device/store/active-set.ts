@@ -14,10 +14,8 @@ import {
 } from './change';
 
 /**
- * Of a record's changes: the latest for the whole row, and for each field the latest after that.
- * Neither their order nor repeats matter, which is why devices converge.
- *
- * In a ranked table, the latest whole row of each signer: which of them stands changes with roles.
+ * Picks the changes that count: the latest for the whole row, and for each field the latest after that, whatever their
+ * order. In a ranked table it is the latest whole row of each signer: roles decide which of them stands.
  */
 export function activeOf(changes: readonly Change[], isRanked = false): Change[] {
   if (changes.length < 2) return [...changes];
@@ -55,7 +53,7 @@ export function compareVersions(a: Version, b: Version): number {
   return a.createdAt - b.createdAt || roleIn(b) - roleIn(a) || compareChanges(a, b);
 }
 
-/** What the version lets its member do, or strangers. */
+/** The role that the version gives its member, or strangers. */
 function roleIn(version: Version): number {
   const row: Row = ('value' in version ? foldIfPossible([version]) : version) ?? {};
   return (!row.deleted && Number(row.role ?? row.publicRole)) || 0;

@@ -55,7 +55,7 @@ function assertApproved(query: string): void {
     throw new Error(`A query may have at most ${DEVICE_OPERATIONS_MAX_QUERY_LENGTH} characters`);
   }
   const words = [...sqlTokens(query)].filter(({ isQuoted }) => !isQuoted).map(({ text }) => text);
-  // Also inside a subquery: one that refers to itself may never end.
+  // Common table expressions are refused also inside a subquery: one that refers to itself may never end.
   if (words.includes('with')) throw new Error('Common table expressions are not allowed');
   if (words[0] === 'select' || APPROVED_PRAGMAS.has(parsePragma(query)?.name ?? '')) return;
   throw new Error('Only one SELECT or an approved read-only PRAGMA is allowed');

@@ -5,7 +5,7 @@ import { isReadAtStart } from './table-kinds';
 // from a member could unpack to more than a host's memory.
 export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
 const MAX_VALUE_PARTS = 4_000_000;
-/** Some 0.3 s of work at worst. A table that is pasted into a row may have 200,000 cells. */
+/** The parts of a value in a group: some 0.3 s of work at worst. A table in a row may have 200,000 cells. */
 const MAX_SHARED_VALUE_PARTS = 500_000;
 /** Twice as deep a row could be read, and then no list with it be written for the window. */
 const MAX_SHARED_VALUE_DEPTH = 1200;
@@ -53,7 +53,7 @@ export function isWithinLimits(
   return !value.includes(SHARED_PART) || isReadable(value);
 }
 
-/** A value that shares its parts too often would read back as mere text. */
+/** Whether a value with shared parts reads back. One that shares them too often would come back as mere text. */
 function isReadable(json: string): boolean {
   try {
     textToValue(json);
@@ -64,7 +64,7 @@ function isReadable(json: string): boolean {
 }
 
 export function hasMoreParts(json: string, maxParts: number): boolean {
-  // Each takes a character at least.
+  // Short texts need no count, as each part takes a character at least.
   return json.length > maxParts && countParts(json, maxParts) > maxParts;
 }
 

@@ -56,8 +56,8 @@ const APPEND_ONE = appendSql(1);
 const APPEND_BATCH = appendSql(APPENDS_AT_ONCE);
 
 /**
- * A key of 43 characters, a colon and a signature. Anybody can write that in another way and it still holds: in the other
- * alphabet, padded, or with other bits after the last byte. So its last character is left out.
+ * The signature of a change's row, in one form: anybody can write it in the other alphabet, padded, or with other bits
+ * after the last byte. So its last character is left out.
  */
 const signatureSql = (change: string) =>
   `substr(replace(replace(${change}.value ->> '$.signature', '+', '-'), '/', '_'), 1, 129)`;
@@ -75,7 +75,7 @@ export class ChangeLog {
     this.#db = db;
   }
 
-  /** While it stays the same, a change that was missing here still is. */
+  /** Counts the changes that were appended. While it stays the same, a change that was missing here still is. */
   get appendCount(): number {
     return this.#appendCount;
   }
@@ -98,7 +98,7 @@ export class ChangeLog {
     return this.#db.all<Change>(LIVE_CHANGES_OF_TABLE, [tableName]);
   }
 
-  /** How long the values are that `liveChangesOfAll` would read. */
+  /** Measures the values that `liveChangesOfAll` would read. */
   liveSizesOf(
     tableName: string,
     recordIds: readonly string[],
@@ -115,7 +115,7 @@ export class ChangeLog {
     );
   }
 
-  /** Only inside a transaction: stamps must become visible in their order, or readers pass some by. */
+  /** Adds a change. Only inside a transaction: stamps must become visible in order, or readers pass some by. */
   append(change: Change, state: 'active' | 'held'): void {
     this.#appendCount++;
     const values = this.#batch ?? [];

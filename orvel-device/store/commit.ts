@@ -42,7 +42,7 @@ export class Commit implements CommitSummary {
     this.sourceDeviceId = sourceDeviceId;
   }
 
-  /** One tick for all: one for each row of a bulk would drive the clock out of others' tolerance. */
+  /** The author time of the whole transaction. A tick for each row of a bulk would drive the clock far ahead. */
   get writeTime(): number {
     this.#writeTime ??= this.#store.log.table.clock.tick();
     return this.#writeTime;
@@ -100,11 +100,11 @@ export class Commit implements CommitSummary {
     else if (stored) this.#rowEvents.push([rows, 'delete', stored]);
     const grantedKey = rows.tableName === MEMBERS_TABLE && row?.publicKey;
     if (grantedKey && grantedKey !== stored?.publicKey && this.#store.groupId) {
-      // Only now can anybody tell which of the profiles under the user's id is true.
+      // The grant names the user's key, which tells the true one of the profiles under their id.
       this.#store.log.holdFormer(USERS_TABLE, String(row.userId), String(grantedKey));
     }
     if (rows.tableName === DEFINITIONS_TABLE && stored?.deleted && !row?.deleted) {
-      // While the table was deleted, we and our readers went past its changes.
+      // The table is back. While it was deleted, we and our readers went past its changes.
       this.#store.checkpoints.clear();
       this.#store.log.offerAgain(String(stored.name));
       this.sourceDeviceId = undefined;

@@ -66,7 +66,7 @@ export async function deleteSupersededChanges(
   }
 }
 
-/** In pieces, so that the host stays responsive however many there are. */
+/** Deletes the changes in pieces, so that the host stays responsive however many there are. */
 export async function deleteChangesWhere(
   { db }: TrackedStore,
   condition: string,

@@ -42,7 +42,7 @@ export async function deleteTable(dataContext: DataContext, tableName: string): 
   await rows?.dropTableIfExists();
 }
 
-/** What an older version or a query has left behind, which no other device knows of. */
+/** Drops a table that an older version or a query has left behind, and of which no other device knows. */
 async function dropUndefinedTable(store: TrackedStore, tableName: string): Promise<void> {
   if (!store.hasTable(tableName)) throw new Error(`There is no table ${tableName} to delete`);
   await forgetChanges(store, tableName);

@@ -40,7 +40,7 @@ export function saveRecord(
   options: SaveOptions = {},
 ): Row {
   const { rows, tableName, stored } = record;
-  // Its signature also covers what a release with other fields has put in, and no default that is filled in here.
+  // A signed row is recorded as it was given, also with fields that only other releases have.
   const isOfAnyVersion = isSignedRow(rows, given) && hasOtherVersions(rows.metaData);
   const row = isOfAnyVersion
     ? rows.declaredPartOf(given)
@@ -73,7 +73,7 @@ export function saveRecord(
     recordWholeRow(commit, record, whole, dictated, { ...options, weakInsert });
     return written;
   }
-  // What somebody has edited is their word, also where it changes nothing here: elsewhere it may.
+  // Edited fields are recorded also where they change nothing here: on another device they may.
   const edited = rows.columns.filter(({ name }) => options.editedFields?.includes(name));
   const fields = new Set([...rows.differingFields(stored, asStored), ...edited]);
   const names = Array.from(fields, ({ name }) => name);
@@ -115,7 +115,7 @@ export function deleteRecord(
   commit.activate(record, [localChange(commit, record, content)]);
 }
 
-/** A value that stays on this device hides the one that the user's devices share under its id. */
+/** Brings back the value that the user's devices share, once that of this device, which hid it, is deleted. */
 function showShared(commit: Commit, record: RecordState): void {
   const shared = foldIfPossible(record.active);
   // Another row may have taken its name meanwhile, and must not keep this one from being deleted.
@@ -169,8 +169,8 @@ export function recordWholeRow(
 }
 
 /**
- * Above every change that could overrule it, or a write would vanish under one from a clock ahead of ours.
- * For a field these are the whole rows and the field's own: what was written to others says nothing of it.
+ * The author time for a new change: above every one that could overrule it, or a write would vanish under one from a
+ * clock ahead of ours. For a field these are the whole rows and the field's own changes.
  */
 export function nextWriteTime(record: RecordState, wanted: number, path = WHOLE_ROW_PATH): number {
   let time = wanted;
@@ -183,8 +183,8 @@ export function nextWriteTime(record: RecordState, wanted: number, path = WHOLE_
 }
 
 /**
- * Below every real time, and of two such rows the older has the larger one. A signed row ranks
- * above an unsigned one, which anybody who connects can cause.
+ * The author time of a row that yields to any other: below every real time, and of two such rows the older has the
+ * larger one. A signed row ranks above an unsigned one, which anybody who connects can cause.
  */
 function weakWriteTime({ rows, active }: RecordState, row: Row): number {
   const time = (isSignedRow(rows, row) ? 2 : 1) / rows.store.now();
@@ -244,8 +244,8 @@ function storedFormOf({ rows, stored }: RecordState, written: Row): Row {
 }
 
 /**
- * A held delete counts: a weak row would lose to it as soon as it was written. The weak value of a setting does
- * not at first, or the second choice on a new device would replace what was chosen on the others before.
+ * Whether the record's changes forbid a weak row. A held delete does. The weak value of a setting does not at first,
+ * or the second choice on a new device would replace what was chosen on the others before.
  */
 function hasHistory({ rows, tableName, active, held }: RecordState): boolean {
   const isNew = ({ createdAt }: Change) =>
@@ -274,7 +274,7 @@ function fieldChange(
   return localChange(commit, record, { ...content, createdAt });
 }
 
-/** When a device was seen, or where it could be reached: these two fields bear a time of their own. */
+/** The time that a device's `lastSeen` or `reachability` bears itself. */
 function observationTime(name: string, value: unknown): number | undefined {
   if (name === 'lastSeen' && value instanceof Date) return value.getTime();
   const updatedAt = name === 'reachability' && isPlainObject(value) ? value.updatedAt : undefined;

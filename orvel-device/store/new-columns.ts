@@ -8,12 +8,12 @@ import { foldIfPossible } from './active-set';
 import { tryRowWrite } from './row-failure';
 import type { TrackedRows } from './tracked-rows';
 
-/** Some 4 ms of work, after which the host turns to others. */
+/** The records that are filled in one go: some 4 ms of work, after which the host turns to others. */
 const RECORDS_AT_ONCE = 200;
 
 /**
- * A rebuild knows only the columns that this device had, and devices that come later only the
- * changes. Both are to have the same rows.
+ * Fills new columns of a rebuilt table from the changes. Devices that come later read only those, and are to have the
+ * same rows.
  */
 export async function fillColumns(rows: TrackedRows, names: readonly string[]): Promise<void> {
   const { tableName, store, primaryKeyName } = rows;

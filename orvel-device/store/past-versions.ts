@@ -6,7 +6,7 @@ import { TrackedDataSource } from './tracked-data-source';
 const WITNESSED = `SELECT max(createdAt) >= (SELECT min(appliedAt) FROM ChangeTrackingV2) AS isWitnessed
   FROM ChangeTrackingV2 WHERE tableName = ? AND recordId = ? AND supersededAt IS NULL`;
 
-/** When the record was deleted, if that stands. */
+/** Answers when the record was deleted, if that stands. */
 export async function deletedAt<T extends Row>(
   { dataSource }: Table<T>,
   recordId: string,

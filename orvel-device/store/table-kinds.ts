@@ -26,7 +26,7 @@ export const SIGNED_TABLES: ReadonlySet<string> = new Set([
 /** Several people sign their rows, and only some of them may overrule each other. */
 const RANKED_TABLES = new Set(['Groups', MEMBERS_TABLE, 'Packages', 'PackageVersions']);
 
-/** A host reads all their rows at each start, and so would not start any more once they were huge. */
+/** The tables that a host reads whole at each start. Their rows are kept small, or it would not start any more. */
 const TABLES_READ_AT_START = new Set([...SIGNED_TABLES, DEFINITIONS_TABLE, DEVICES_TABLE, 'Tools']);
 
 /** The built-in tables that only people and packages write. Devices fill the others. */
@@ -66,8 +66,8 @@ export function staysOnDevice(tableName: string, row: Row | undefined): boolean 
 }
 
 /**
- * Without the row a check has nothing to judge by, and a forged delete could forestall a real row.
- * Any Writer may delete any setting, so there the row would tell the check nothing.
+ * Whether a delete waits until its row is here. Without that a check has nothing to judge by, and a forged delete
+ * could forestall a real row. Any Writer may delete any setting, so there the row would tell nothing.
  */
 export function needsRowToJudgeDelete(tableName: string): boolean {
   return tableName !== VARIABLES_TABLE;

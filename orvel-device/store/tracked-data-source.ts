@@ -49,7 +49,7 @@ export class TrackedDataSource implements DataSource {
     return { tick: () => nextWriteTime(this.rows.readRecord(recordId), clock.tick()) };
   }
 
-  /** What each signer has said last of a row, where roles decide whose word stands. */
+  /** The latest version of a row by each signer, where roles decide which of them stands. */
   async getVersions(recordId: string): Promise<Row[]> {
     await this.rows.open();
     const { active } = this.rows.readRecord(recordId);
@@ -57,8 +57,8 @@ export class TrackedDataSource implements DataSource {
   }
 
   /**
-   * Those that this store has taken, also after a delete. First come the latest of each signer, and of these as of the
-   * others the newest. The history of removed packages stays for it.
+   * The versions of a row that this store has taken, also after a delete. First come the latest of each signer, and of
+   * these as of the others the newest. The history of removed packages is kept for this.
    */
   async getPastVersions(recordId: string): Promise<Row[]> {
     await this.rows.open();
@@ -102,14 +102,14 @@ export class TrackedDataSource implements DataSource {
     return this.#writeTo(row, (commit, record) => saveRecord(commit, record, row, options));
   }
 
-  /** A key that is taken fails as it does in SQL. */
+  /** Writes a new row. A key that is taken fails, as in SQL. */
   insert(row: Row): Promise<Row> {
     return this.#writeTo(row, (commit, record) =>
       saveRecord(commit, { ...record, stored: undefined }, row),
     );
   }
 
-  /** As in SQL, an update of a row that is not there changes nothing. */
+  /** Writes a row that is there. An update of any other changes nothing, as in SQL. */
   update(row: Row): Promise<Row> {
     return this.#writeTo(row, (commit, record) =>
       record.stored ? saveRecord(commit, record, row) : this.rows.updateSync(row),
@@ -138,7 +138,7 @@ export class TrackedDataSource implements DataSource {
 
   replace(oldId: string, row: Row, options?: SaveOptions): Promise<Row> {
     return this.write((commit) => {
-      // Nobody has decided to delete it: an edit of the old row that is still on its way must count.
+      // The old row's delete is marked as nobody's decision, so that an edit of it that is still on its way counts.
       if (oldId !== this.#idOf(row)) this.#delete(commit, oldId, UNASKED);
       return saveRecord(commit, this.#read(row), row, options);
     });

@@ -44,7 +44,7 @@ export class TrackedRows extends SQLDataSource {
     return isRanked(this.tableName, this.store.groupId !== undefined);
   }
 
-  /** In a group, keys decide which version of a profile stands, and not dates alone. */
+  /** Whether these are a group's profiles. Keys decide which version of one stands, and not dates alone. */
   get areProfiles(): boolean {
     return this.tableName === USERS_TABLE && this.store.groupId !== undefined;
   }
@@ -68,7 +68,7 @@ export class TrackedRows extends SQLDataSource {
         AND recordId IN (CAST(${keySql} AS TEXT), CAST(CAST(${keySql} AS INTEGER) AS TEXT)))`;
   }
 
-  /** After this the synchronous operations work. */
+  /** Builds the table if need be. After this the synchronous operations work. */
   async open(): Promise<void> {
     await this.initTable();
     await whenWritable(this.db);
@@ -90,7 +90,7 @@ export class TrackedRows extends SQLDataSource {
     );
   }
 
-  /** One query tells which of them are new here, as most of a bulk or of a first sync are. */
+  /** The ids of which this store has a row or a change. Most of a bulk or of a first sync are new. */
   #knownIdsOf(recordIds: readonly string[]): string[] {
     const { tableName, primaryKeyName } = this;
     const known = this.store.db.allSync<{ id: string }>(
@@ -108,7 +108,7 @@ export class TrackedRows extends SQLDataSource {
     return { rows: this, tableName: this.tableName, recordId, stored, active: ordered, held };
   }
 
-  /** A row without changes, in a table whose package is not here to say whether it synchronises. */
+  /** Whether the record may be local: a row without changes, in a table whose package is not here to tell. */
   mayBeLocalOnly({ stored, active }: RecordState): boolean {
     return this.isFallback && stored !== undefined && active.length === 0;
   }
@@ -124,9 +124,8 @@ export class TrackedRows extends SQLDataSource {
   }
 
   /**
-   * Without the changes of fields that are not here or cannot hold what they say: of another version of the
-   * package, or from a tampered program. They stay active, for those who can show them and for a later
-   * definition. To read them each time would take seconds, once somebody has added a hundred large ones.
+   * Leaves out the changes of fields that are not here or cannot hold what they say: of another version of the
+   * package, or from a tampered program. They stay active, for those who can show them and for a later definition.
    */
   withoutMisfits(active: readonly Change[]): readonly Change[] {
     return active.length < 2
@@ -162,7 +161,7 @@ export class TrackedRows extends SQLDataSource {
     );
   }
 
-  /** Where a stored row departs from the fold of its changes. A default that fills a gap does not. */
+  /** The fields in which a stored row departs from what its changes make, but for defaults that fill gaps. */
   strayFields(stored: Row, folded: Row): Field[] {
     const row = hasOtherVersions(this.metaData) ? this.adaptedRow(folded) : folded;
     return this.differingFields(stored, row).filter(({ name }) => {

@@ -45,7 +45,7 @@ export async function openTrackedTable(
   return { table, source };
 }
 
-/** A definition that cannot be built must not stop the rest of the store. A failing disk may. */
+/** The same, or nothing for a definition that cannot be built, which must not stop the rest of the store. */
 export async function openIfBuildable(
   dataContext: DataContext,
   tableName: string,
@@ -69,7 +69,7 @@ export function unsyncedTableNames(dataContext: DataContext, store: TrackedStore
       'SELECT name FROM TableDefinitions GROUP BY name HAVING count(deleted) = count(*)',
     )
     .map(({ name }) => name)
-    // Or any Writer could stop a group's memberships from spreading.
+    // A built-in table cannot be deleted, or any Writer could stop a group's memberships from spreading.
     .filter((name) => !systemTableDefinitions.has(name));
   const { tableContainer } = dataContext;
   const isFromCode = (name: string) =>

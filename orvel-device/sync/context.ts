@@ -27,8 +27,8 @@ export async function accessLevelOf(
   const isOwn = isOwnDevice({ dataContext, rules }, peer);
   if (!dataContext.groupId) return isOwn ? AccessLevel.Self : AccessLevel.None;
   const level = await rules.accessLevelOf(dataContext, peer);
-  // A store that is still empty knows no members. It fills from our own devices, also a Reader's: the
-  // Writers may be away, or that device may be on its way out.
+  // Our own devices count as Writers', also a Reader's: a store that is still empty knows no members and fills from
+  // them, while the Writers may be away.
   return isOwn ? Math.max(level, AccessLevel.Writer) : level;
 }
 

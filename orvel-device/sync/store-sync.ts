@@ -140,7 +140,7 @@ export class StoreSync {
         const since = this.store.log.latestAppliedAt();
         const isWhole = await puller.pull(remote, options);
         if (isWhole) noteReading(this.store, peer, since);
-        // Their next profile may have waited for this reading.
+        // The next profile of the device's user may have waited for this reading.
         if (nextKeysIn(this.store).has(peer.publicKey)) this.#retries.noteChangeOf('authority');
         return isWhole;
       });
@@ -203,7 +203,7 @@ export class StoreSync {
     return countServedChanges(this.#context, request, turn);
   }
 
-  /** Only reports. */
+  /** Looks for changes that the device has and this store lacks, and fetches none of them. */
   async findGap(peer: SyncPeer): Promise<SyncGap> {
     const missing: SyncGap['missing'] = [];
     let missingCount = 0;
@@ -244,7 +244,7 @@ export class StoreSync {
     await this.#run('write', () => rewriteFarChanges(this.#context, () => this.store.sharedUpTo));
   }
 
-  /** Once a day. Without it, the history would outgrow the rows many times over. */
+  /** Deletes old history once a day, as it would outgrow the rows many times over. */
   async deleteOldHistoryIfDue(): Promise<void> {
     const { now } = this.store;
     if (Math.abs(now() - this.#historyCleanedAt) < HISTORY_INTERVAL_MS) return;
@@ -298,8 +298,8 @@ export class StoreSync {
   }
 
   /**
-   * A stranger has nothing read. But reading may also wait for others, even for the peer's own answers, and so for as long
-   * as it likes. Whoever was removed meanwhile would get what was written since.
+   * Reads for a peer that may read the store, and looks again whether it may once that is done. Reading may wait for
+   * others, even for the peer's own answers, and whoever was removed meanwhile would get what was written since.
    */
   async #serve<Answer>(peer: SyncPeer, read: () => Promise<Answer>): Promise<Answer> {
     await this.#assertMayRead(peer);
@@ -327,7 +327,7 @@ export class StoreSync {
         return getRecordChanges(context, tableName, recordId);
       }
       case 'sync.count':
-        // Or two devices could each be emptied on the strength of the other's copy.
+        // Two devices could otherwise each be emptied on the strength of the other's copy.
         if (this.#isBeingEmptied) throw new Error('The other device is deleting this database');
         return countServedChanges(context, request, () => peer.turn());
       default:
@@ -372,7 +372,7 @@ export class StoreSync {
   #settleSoon(): void {
     if (!this.#retries.isDue || this.#pullCount > 0 || this.#isSettleQueued) return;
     this.#isSettleQueued = true;
-    // Once for all that is written in this turn, such as the rows that are signed again for a removal.
+    // Settles once for all that is written in this turn, such as the rows that are signed again for a removal.
     nextTurn()
       .then(() => this.settle())
       .catch((error) => this.#report('retrying held changes', error));

@@ -224,7 +224,7 @@ export class SyncEngine {
 
   /** Other stores may be shared now, and a device that has become a Writer has more to give. */
   #reshareSoon(): void {
-    // Not in this turn: those who keep the authority have yet to hear of the commit.
+    // Pulls after this turn: those who keep the authority have yet to hear of the commit.
     queueMicrotask(() => void this.#pullAll({ onlyIfChanged: true }));
   }
 

@@ -21,14 +21,14 @@ export function storedBookmark(checkpoints: Checkpoints, deviceId: string): Book
 }
 
 /**
- * For a device that may only read. It is never stored: once its user is a Writer, reading starts at
- * the stored checkpoint and finds what was passed by. To begin anew, take another one.
+ * The place in the log of a device whose user may only read. It is never stored: once the user is a Writer, reading
+ * starts at the stored checkpoint and finds what was passed by. To begin anew, take another one.
  */
 export class ReaderBookmark implements Bookmark {
   /** The checkpoints' epoch when this was made. */
   readonly epoch: number;
   position = 0;
-  /** Since when changes before it were passed by that may yet come to count. */
+  /** When a change was first passed by that may yet come to count. Absent if there is none. */
   deferredAt: number | undefined;
 
   constructor({ epoch }: Checkpoints) {

@@ -44,7 +44,7 @@ export function sizeOf({ recordId, path, value, valueBytes }: OfferedChange): nu
   return OVERHEAD_BYTES + keyBytes + (valueBytes ?? Buffer.byteLength(value ?? ''));
 }
 
-/** With a lone surrogate a text would come back from the store as another, and so get another id. */
+/** Whether it is a text that a store gives back as it was. One with a lone surrogate would get another id. */
 function isText(text: unknown, minLength = 0, maxLength = Infinity): text is string {
   if (typeof text !== 'string') return false;
   return text.length >= minLength && text.length <= maxLength && !LONE_SURROGATE.test(text);

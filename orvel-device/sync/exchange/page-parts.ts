@@ -3,7 +3,7 @@ import type { Change } from '../../store/change';
 import type { ChangeLog } from '../../store/change-log';
 import { rankOf } from '../apply/apply-changes';
 
-/** What can be read, judged and written in some 50 ms. */
+/** The bytes of one part, which can be read, judged and written in some 50 ms. */
 const MAX_PART_BYTES = 1024 * 1024;
 
 interface ChangedRecord {

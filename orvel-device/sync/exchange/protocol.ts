@@ -15,13 +15,13 @@ export const MAX_ANSWER_BYTES = 1024 * 1024;
 const MAX_PAGE_BYTES = 8 * MAX_ANSWER_BYTES;
 /** The changes of one record may be more than a page. */
 const MAX_CHANGES = 10 * MAX_PAGE_SIZE;
-/** A change has ten members with their names, and its value is one text. */
+/** The parts of a page. A change has ten members with their names, and its value is one text. */
 const MAX_PAGE_PARTS = 25 * MAX_CHANGES;
-/** Each text above 128 KB takes new memory from the system, which takes longer than to read it. */
+/** A page is written in lines: each text above 128 KB takes new memory from the system, which is slow. */
 const CHANGES_IN_A_LINE = 200;
 const MAX_LINES = MAX_CHANGES / CHANGES_IN_A_LINE;
 const LINE_BREAK = ',\n';
-/** One for each table, or a page of them. */
+/** The counts in one answer: one for each table, or a page of them. */
 const MAX_COUNTS = 10_000;
 
 const idSchema = z.string().regex(ID_PATTERN);
@@ -126,14 +126,14 @@ export async function ask<Answer>(
   schema: z.ZodType<Answer, z.ZodTypeDef, unknown>,
 ): Promise<Answer> {
   const answer = await peer.call(name, request);
-  // As a link answers in the moment between being replaced by another and closing.
+  // A link gives no answer in the moment between being replaced by another and closing.
   if (answer === undefined) throw new Error(`The device did not answer ${name}`);
   const parsed = schema.safeParse(answer);
   if (!parsed.success) throw new Error(`Malformed ${name} answer`);
   return parsed.data;
 }
 
-/** One JSON list, with a break after so many changes: it is written and read line by line. */
+/** Writes the changes as one JSON list, with a break after every `CHANGES_IN_A_LINE`. */
 export function changesToBytes(changes: readonly unknown[]): Uint8Array {
   const lines = [...batchesOf(changes, CHANGES_IN_A_LINE)].map((batch) =>
     JSON.stringify(batch).slice(1, -1),
@@ -142,7 +142,7 @@ export function changesToBytes(changes: readonly unknown[]): Uint8Array {
   return bufferToBytes(Buffer.concat(texts.map((text) => Buffer.from(text))));
 }
 
-/** Nothing when it holds no list. */
+/** Reads what `changesToBytes` has written. Answers nothing when that is no list. */
 function bytesToChanges({ buffer, byteOffset, length }: Uint8Array): unknown[] | undefined {
   const changes: unknown[] = [];
   let [partCount, restLength] = [0, length];
@@ -157,7 +157,7 @@ function bytesToChanges({ buffer, byteOffset, length }: Uint8Array): unknown[] |
   return changes;
 }
 
-/** Each as a list of its own. No text in JSON holds a break. After the most that we write, the rest counts as one. */
+/** Gives each line as a list of its own. After the most lines that we write, the rest counts as one. */
 function* linesOf(bytes: Buffer): Generator<string> {
   let [start, opening] = [0, ''];
   for (let count = 1; count < MAX_LINES; count++) {

@@ -28,7 +28,7 @@ import type { RemoteStore } from './remote-store';
  */
 const CATCH_UP_PAGE_SIZE = 600;
 
-/** Some refusals end by themselves, as when a user's anchors come to confirm a new key. */
+/** When a Reader's refused changes are read again: anchors may have come to confirm a new key. */
 const DEFERRED_RETRY_MS = 3_600_000;
 
 /** A page that is here or on its way. It is used only if the pull has come to just `after`. */
@@ -56,13 +56,13 @@ export class Puller {
     this.#readerBookmark = new ReaderBookmark(context.store.checkpoints);
   }
 
-  /** A new member or definition may make changes count that were passed by. */
+  /** Begins a Reader's log anew if changes in it were passed by. A new member or definition may make them count. */
   reconsider(): void {
     this.#reconsiderCount++;
     if (this.#readerBookmark.deferredAt !== undefined) this.#restartReader();
   }
 
-  /** Until the last page, or a change from the future. Answers whether it came to the end. */
+  /** Reads until the last page, or a change from the future. Answers whether it came to the end. */
   async pull(remote: RemoteStore, { onProgress, brought }: PullOptions = {}): Promise<boolean> {
     const { log, now } = this.#context.store;
     const deferredMs = Math.abs(now() - (this.#readerBookmark.deferredAt ?? now()));
@@ -93,7 +93,7 @@ export class Puller {
     }
   }
 
-  /** None for a stranger. Asked for every page, since the page before may have changed the role. */
+  /** The place from which to read on, or nothing for a stranger. Each page may change the role. */
   async #bookmarkFor({ peer }: RemoteStore): Promise<Bookmark | undefined> {
     const level = await accessLevelOf(this.#context, peer);
     if (level < AccessLevel.Reader) return undefined;
@@ -103,7 +103,7 @@ export class Puller {
     return this.#readerBookmark;
   }
 
-  /** A page that is still under way then moves the old one, which nobody reads any more. */
+  /** Takes a new bookmark. A page that is still under way moves the old one, which nobody reads any more. */
   #restartReader(): void {
     this.#readerBookmark = new ReaderBookmark(this.#context.store.checkpoints);
   }
@@ -125,7 +125,7 @@ export class Puller {
     if (isLast) return { after: through, page: { through } };
     const page = this.#list(remote, through, CATCH_UP_PAGE_SIZE);
     page.catch(() => {});
-    // Or the socket would send the request only after this page is written.
+    // A turn passes first, or the socket would send the request only after this page is written.
     await remote.peer.turn();
     return { after: through, page };
   }
@@ -135,7 +135,7 @@ export class Puller {
     return remote.list(after, idsOnly ? MAX_PAGE_SIZE : limit, idsOnly);
   }
 
-  /** One answer's worth at a time, so that a page of long values is never in memory at once. */
+  /** Fetches and applies the changes answer by answer, so that long values are never in memory all at once. */
   async #fetchAndApply(
     remote: RemoteStore,
     bookmark: Bookmark,
@@ -203,7 +203,7 @@ export class Puller {
     let hasDeferred = hasUnknown;
     const sender = { deviceId: peer.deviceId, isWriter: false, pause: peer.pause };
     for await (const batch of withRestOfDevices(remote, changes)) {
-      // So few records that they need no pause.
+      // Each part has so few records that it needs no pause.
       for (const part of pageToParts(this.#context.store.log, batch, CHECKS_IN_A_TURN - 1)) {
         await peer.turn();
         if (await this.#commit(part, sender)) hasDeferred = true;
@@ -245,8 +245,9 @@ async function signedAmong(
 }
 
 /**
- * A Reader's device row counts only with its owner's signature, which may be on another page. Given
- * in batches, since each record that the page names may come back as long as a page.
+ * Adds the other changes of each device row. From a Reader, that counts only with its owner's signature, which may be
+ * on another page. The changes are given in batches, since each record that the page names may come back as long as a
+ * page.
  */
 async function* withRestOfDevices(
   remote: RemoteStore,

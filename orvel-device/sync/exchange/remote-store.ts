@@ -52,7 +52,7 @@ export class RemoteStore {
     for await (const { changes } of this.#lookUp(ids)) yield this.parse(changes);
   }
 
-  /** Which of the changes are neither active there nor deletes that wait for their row. */
+  /** Answers which of the changes are neither active there nor deletes that wait for their row. */
   async filterToLacking(ids: readonly string[]): Promise<string[]> {
     const lacking = new Set(ids);
     for await (const { changes, waitingDeleteIds } of this.#lookUp(ids)) {
@@ -68,7 +68,7 @@ export class RemoteStore {
     return this.#complete((await this.#offeredFor(tableName, recordId)).filter(isAsked));
   }
 
-  /** What ended our own membership in a group that we may not read there: see `removed-member.ts`. */
+  /** Asks what ended our own membership in a group that we may not read there: see `removed-member.ts`. */
   async endOfOwnRole(groupMemberId: string, shown: readonly Change[]): Promise<Change[]> {
     const grants = changesToBytes(shown);
     return this.#complete(await this.#offeredFor(groupMembersTableName, groupMemberId, { grants }));
@@ -133,7 +133,7 @@ export class RemoteStore {
     }
   }
 
-  /** Nothing when the change was superseded meanwhile. Memory is taken as the bytes arrive. */
+  /** Fetches a long value in pieces. Answers nothing when the change was superseded meanwhile. */
   async #fetchValue(id: string, length: number): Promise<string | undefined> {
     const pieces: Uint8Array[] = [];
     for (let from = 0; from < length; ) {

@@ -33,7 +33,7 @@ export async function endOfOwnRole(
   return isKnown || own.grantedKey === publicKey ? versionsOn(context, [userId]) : undefined;
 }
 
-/** From a device that we count as a member's, but that does not let us read the group. */
+/** Asks a member's device that does not let us read the group what has ended our role. */
 export async function fetchEndOfOwnRole(context: SyncContext, remote: RemoteStore): Promise<void> {
   const { groupId, userContext } = context.dataContext;
   if (!groupId) return;

@@ -4,7 +4,7 @@ import type { SyncContext } from '../context';
 import { type OfferedChange, sizeOf } from './offered-change';
 import { changesToBytes, type ListAnswer, type ListRequest, MAX_ANSWER_BYTES } from './protocol';
 
-/** Longer values are read one by one, or a page would load a thousand to send a few. */
+/** The longest value that is read with its change. Longer ones are read one by one, as far as they fit. */
 const INLINE_BYTES = 4096;
 
 const ACTIVE = 'FROM ChangeTrackingV2 WHERE supersededAt IS NULL';
@@ -13,7 +13,7 @@ const OFFER = `SELECT changeId, tableName, recordId, op, path, createdAt,
   iif(octet_length(value) > ${INLINE_BYTES}, octet_length(value), NULL) AS valueBytes ${ACTIVE}`;
 // The plus counts: SQLite compiles a statement anew each time a bare "LIMIT ?" is bound.
 const IN_LOG_ORDER = 'AND appliedAt > ? ORDER BY appliedAt LIMIT +?';
-// One row: the driver takes longer over each than SQLite takes to find it.
+// All ids come in one row: the driver takes longer over each row than SQLite takes to find it.
 const IDS = `SELECT max(appliedAt) AS through, count(*) AS count,
   json_group_array(changeId) FILTER (WHERE tableName NOT IN (SELECT value FROM json_each(?))) AS ids
   FROM (SELECT changeId, tableName, appliedAt ${ACTIVE} ${IN_LOG_ORDER})`;

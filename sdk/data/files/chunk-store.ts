@@ -22,7 +22,7 @@ export interface ChunkListOptions {
  */
 export interface StoreChunks extends Pick<ChunkStore, 'has' | 'get' | 'put'> {
   /**
-   * For the chunks of a file row that this device writes in the store. Those of a row that it copies
+   * Notes that the chunks of a file row which this device writes belong to the store. Those of a row that it copies
    * from another store count as soon as it has them there.
    */
   claim(hashes: readonly string[], copiedFromStoreId?: string): Promise<void>;

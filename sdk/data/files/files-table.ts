@@ -27,7 +27,7 @@ export class FilesTable extends Table<FileRow> {
     const bytes = fileDataToBytes(data);
     assertFileSizeFits(bytes.length);
     const stream = this.createWriteStream(metadata);
-    // In pieces, or the stream would hold a second copy of the whole.
+    // The bytes are written in pieces, or the stream would hold a second copy of the whole.
     for (const chunk of cutIntoChunks(bytes)) await stream.write(chunk);
     return stream.finalize();
   }
@@ -60,7 +60,7 @@ export class FilesTable extends Table<FileRow> {
     return file && new FileReadStream(file, readAhead, skipVerification, readChunk);
   }
 
-  /** Nothing when there is no such file, or a chunk is missing or damaged. */
+  /** The file's bytes. Answers nothing when there is no such file, or a chunk is missing or damaged. */
   async getFileContents(
     fileId: string,
     { skipVerification }: { skipVerification?: boolean } = {},

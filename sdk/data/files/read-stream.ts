@@ -31,7 +31,7 @@ export class FileReadStream {
     this.#readChunk = readChunk;
   }
 
-  /** Nothing at the end of the file. A read that fails moves nothing, and can be tried again. */
+  /** Reads on. Answers nothing at the end of the file. A read that fails moves nothing, and can be tried again. */
   read(length = FILE_CHUNK_SIZE): Promise<Uint8Array | undefined> {
     return this.#calls.run(this, () => {
       this.#chunkHashes();
@@ -56,7 +56,7 @@ export class FileReadStream {
     });
   }
 
-  /** Nothing when a chunk is missing or damaged. */
+  /** Reads the whole file. Answers nothing when a chunk is missing or damaged. */
   readAll(): Promise<Uint8Array | undefined> {
     return this.#calls.run(this, async () => {
       try {

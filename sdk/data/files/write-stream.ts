@@ -9,7 +9,7 @@ import { assertFileSizeFits, FILE_CHUNK_SIZE } from './limits';
 export interface FileMetadata {
   name: string;
   mimeType?: string;
-  /** Only a file saved with false is collected once nothing references it. */
+  /** Whether the file stays also when nothing references it. It does unless this is false. */
   keep?: boolean;
 }
 
@@ -44,7 +44,7 @@ export class FileWriteStream {
     if (this.#unstoredChunks.length > 0) await this.#storeCompleteChunks();
   }
 
-  /** After a failure the stream is open again, with all that was written. */
+  /** Saves the file's row. After a failure the stream is open again, with all that was written. */
   async finalize(): Promise<FileRow> {
     if (this.isAborted()) throw new Error('Cannot finalize aborted stream');
     if (this.#state !== 'open') throw new Error('Stream already finalized');
