@@ -444,36 +444,18 @@ test('of the answer that brought a piece of a long value, only the piece is kept
   assert.deepEqual([change?.value?.at(0), change?.value?.at(-1)], ['a', 'b']);
 });
 
-test('long values are read one after another, however they are asked for', async (t) => {
+test('two long values that are asked for by turns are read once each', async (t) => {
   const store = await SyncedStore.open();
   const notes = await store.table(notesMetaData());
   const title = 'x'.repeat(MAX_ANSWER_BYTES);
   await notes.bulkSave([one, two].map((noteId) => ({ noteId, title })));
-  const [first, second] = store.changes('active', NOTES).map(({ changeId }) => changeId);
+  const ids = store.changes('active', NOTES).map(({ changeId }) => changeId);
   const peer = store.asPeerOf(await SyncedStore.open());
-  const answered: unknown[] = [];
-  const ask = async (id: string | undefined, from: number) => {
-    await peer.call('sync.get', { store: store.sync.storeId, id, from });
-    answered.push([id, from]);
-  };
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-
-  await ask(first, 0);
-  const next = ask(second, 0);
-  for (let turn = 0; turn < 100; turn++) await nextTurn();
-  await ask(first, MAX_ANSWER_BYTES); // the rest of it
-  await next;
-  assert.deepEqual(answered.splice(0), [
-    [first, 0],
-    [first, MAX_ANSWER_BYTES],
-    [second, 0],
-  ]);
-
-  const afterItsTurn = ask(first, 0);
-  for (let turn = 0; turn < 100; turn++) await nextTurn();
-  assert.deepEqual(answered, []);
-  t.mock.timers.tick(60_000);
-  await afterItsTurn;
+  const reads = t.mock.method(store.sync.store.db, 'allSync').mock;
+  for (const from of [0, MAX_ANSWER_BYTES]) {
+    for (const id of ids) await peer.call('sync.get', { store: store.sync.storeId, id, from });
+  }
+  assert.equal(reads.calls.filter(({ arguments: [sql] }) => sql.includes('AS BLOB')).length, 2);
 });
 
 test('a device that keeps changing its offer is asked for its new profile once at a time', async () => {
