@@ -3,6 +3,7 @@ import { accessSync, closeSync, constants, fdatasyncSync, openSync } from 'node:
 import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/store/journal';
 import { Emitter } from '../../sdk/events/events';
 import { MachineFault } from '../base/machine-faults';
 
@@ -15,8 +16,6 @@ const GENERATED_KEY = /^[\w-]{43}$/;
 const PAGE_BYTES = 16 * 1024;
 /** The length at which a commit copies the write-ahead log into the file. That takes some 50 ms, and more for a longer one. */
 const LONGEST_LOG_PAGES = 2000;
-/** A checkpoint cuts a longer write-ahead log to this. It would keep its largest size for good. */
-const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024;
 
 /** Creates the file when it is missing. */
 export function openForWriting(path: string, key: string): SqliteConnection {
