@@ -6,7 +6,6 @@ import { fileCollectionDelays } from '../../sdk/data/files/limits';
 import { AccessLevel } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { nextTurn } from '../../sdk/util/timers';
-import { hasWitnessed } from '../store/past-versions';
 import type { FileContext } from './context';
 import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
 import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
@@ -153,11 +152,9 @@ export class Collection {
       if (!dataContext || !isRuntimeBundleFile(file)) continue;
       // A Reader deletes no row: nobody would take that, and the stores would differ for good.
       const mayWrite = (await getCurrentUserAccessLevel(dataContext)) >= AccessLevel.Writer;
-      // Others may keep an older one for an app that has gone from the group, of which they alone know.
-      const hasSeenItsUse = await hasWitnessed(Files(dataContext), file.fileId);
       await nextTurn();
       this.#context.signal.throwIfAborted();
-      if (!mayWrite || !hasSeenItsUse || !this.#expiredByKey.has(key)) continue;
+      if (!mayWrite || !this.#expiredByKey.has(key)) continue;
       if (!this.#result.dryRun) await Files(dataContext).deleteFile(file.fileId);
       this.#result.rowsDeleted++;
     }

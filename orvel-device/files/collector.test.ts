@@ -371,32 +371,21 @@ test('months in which the device was off, or a clock far ahead for an hour, cost
   assert.ok(!(await holdsFile()));
 });
 
-test('what others may use by now, or keep for an app that has gone, is not deleted for them', async (t) => {
+test('what others may use by now is not deleted', async (t) => {
   let wasRead = false;
   const wereRead = async () => wasRead;
   const device = await openDevice(t, { wereRead });
-  const { person, personal, save, saveBundle, collectAfter, holds } = device;
+  const { save, saveBundle, collectAfter, holds } = device;
   const file = await save('file');
   await collectAfter(0);
   await collectAfter(20);
-  const [early, bundle] = [await saveBundle('early'), await saveBundle('own')];
-  const store = await openTrackedStore(personal);
-  // As on a device that is new to the store: the row is older than all that has been read here.
-  const [{ first } = { first: 0 }] = await store.db.all<{ first: number }>(
-    'SELECT min(appliedAt) AS first FROM ChangeTrackingV2',
-  );
-  await person
-    .databaseOf()
-    .exec(
-      `UPDATE ChangeTrackingV2 SET createdAt = ${first - 1} WHERE recordId = '${early.fileId}'`,
-    );
+  const bundle = await saveBundle('own');
   await collectAfter(0);
   assert.equal((await collectAfter(20)).expiredFiles, 0);
-  assert.deepEqual(await holds(file, early, bundle), [true, true, true]);
+  assert.deepEqual(await holds(file, bundle), [true, true]);
   wasRead = true;
   assert.equal((await collectAfter(0)).rowsDeleted, 1);
-  assert.deepEqual(await holds(file, early, bundle), [false, false, false]);
-  assert.ok(await Files(personal).get(early.fileId));
+  assert.deepEqual(await holds(file, bundle), [false, false]);
 
   wasRead = false;
   const late = await save('late');
