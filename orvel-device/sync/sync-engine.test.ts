@@ -13,7 +13,12 @@ import {
   newIdentity,
   openPerson,
 } from '../../test/support/people';
-import { connectEngines, forgeChange, TEST_GROUP_ID } from '../../test/support/synced-stores';
+import {
+  connectEngines,
+  forgeChange,
+  OPEN_SYNC_RULES,
+  TEST_GROUP_ID,
+} from '../../test/support/synced-stores';
 import { openTestUser, type TestUserOptions } from '../../test/support/user-context';
 import { changesToBytes } from './exchange/protocol';
 import { SyncEngine } from './sync-engine';
@@ -21,13 +26,16 @@ import type { SyncEngineOptions } from './types';
 
 mock.method(console, 'warn', () => {});
 
-async function openDevice(t: TestContext, options: SyncEngineOptions & TestUserOptions = {}) {
+async function openDevice(
+  t: TestContext,
+  options: Partial<SyncEngineOptions> & TestUserOptions = {},
+) {
   const { userId, storeOptions, ...engineOptions } = options;
   const { userContext } = await openTestUser({ userId, storeOptions, storeId: newid() });
   const notesOf = (storeId?: string) =>
     userContext.getDataContext(storeId).tableContainer.getTable(notesMetaData());
   const notes = notesOf(TEST_GROUP_ID);
-  const engine = new SyncEngine(userContext, engineOptions);
+  const engine = new SyncEngine(userContext, { ...OPEN_SYNC_RULES, ...engineOptions });
   t.after(() => engine.dispose());
   const identity = { deviceId: newid(), userId: userContext.userId, publicKey: 'key' };
   return { ...identity, userContext, engine, notes, notesOf };
@@ -220,7 +228,10 @@ test('a stranger is sent nothing, learns no group and can make no store', async 
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   await addMember(group, newIdentity(), GroupMemberRole.Reader); // from whom others may have its id
-  const engine = new SyncEngine(ann.userContext, { accessLevelOf: async () => AccessLevel.None });
+  const engine = new SyncEngine(ann.userContext, {
+    ...OPEN_SYNC_RULES,
+    accessLevelOf: async () => AccessLevel.None,
+  });
   t.after(() => engine.dispose());
   const calls: string[] = [];
   const identity = {
@@ -249,7 +260,7 @@ test('a stranger is sent nothing, learns no group and can make no store', async 
 test('a member who is taken for a stranger shows their grant again, for as long as they are connected', async (t) => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   await joinGroup(await foundGroup(ann), ben, GroupMemberRole.Writer);
-  const engine = new SyncEngine(ben.userContext);
+  const engine = new SyncEngine(ben.userContext, OPEN_SYNC_RULES);
   t.after(() => engine.dispose());
   let shownCount = 0;
   const call = async (name: string) => {

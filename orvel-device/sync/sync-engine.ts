@@ -1,13 +1,10 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import type { ObservableSubscription } from '../../sdk/events/observable';
-import { AccessLevel } from '../../sdk/system/levels';
 import { Listeners } from '../../sdk/util/listeners';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
-import { unrefTimer } from '../../sdk/util/timers';
-import '../../sdk/write-checks/built-in-checks';
 import { Throttle } from '../../sdk/util/throttle';
-import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';
+import { unrefTimer } from '../../sdk/util/timers';
 import type { CommitSummary } from '../store/commit';
 import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import { SyncLink } from './exchange/sync-link';
@@ -19,12 +16,6 @@ const { NOTIFY_CHANGE_DELAY, RESYNC_INTERVAL } = PeerDeviceConsts;
 
 /** The least time between two notices of a store. Typing reaches the other device key by key. */
 const NOTICE_INTERVAL_MS = 10;
-
-export const DEFAULT_SYNC_RULES: SyncRules = {
-  accessLevelOf: async () => AccessLevel.Writer,
-  isOwnKey: () => true,
-  writeCheckFor: tableWriteCheckFor,
-};
 
 interface OpenStore {
   readonly dataContext: DataContext;
@@ -44,9 +35,7 @@ export class SyncEngine {
   readonly #links = new Set<SyncLink>();
   readonly #storesById = new Map<string, OpenStore>();
   readonly #statusChanged = new Listeners('A sync status listener failed:');
-  readonly #storeRead = new Listeners<[storeId: string, userId: string]>(
-    'A listener to finished pulls failed:',
-  );
+  readonly #storeRead = new Listeners<[storeId: string]>('A listener to finished pulls failed:');
   readonly #resharing = new Throttle(() => this.#reshareSoon(), NOTIFY_CHANGE_DELAY);
   readonly #groupsSubscription: ObservableSubscription;
   readonly #pollTimer: NodeJS.Timeout;
@@ -54,9 +43,9 @@ export class SyncEngine {
   #recoveryRevision = 0;
   #isDisposed = false;
 
-  constructor(userContext: UserContext, { isPartner, ...rules }: SyncEngineOptions = {}) {
+  constructor(userContext: UserContext, { isPartner, ...rules }: SyncEngineOptions) {
     this.#userContext = userContext;
-    this.#rules = { ...DEFAULT_SYNC_RULES, ...rules };
+    this.#rules = rules;
     this.#isPartner = isPartner ?? (() => true);
     this.gaps = new GapChecks(this, () => this.#statusChanged.notify());
     this.#groupsSubscription = userContext.groupIds.subscribe(() => this.#followGroups());
@@ -83,7 +72,7 @@ export class SyncEngine {
       storeIds: () => this.storeIds(),
       store: (storeId) => this.store(storeId),
       onStatusChanged: () => this.#statusChanged.notify(),
-      onRead: (storeId) => this.#storeRead.notify(storeId, peer.userId),
+      onRead: (storeId) => this.#storeRead.notify(storeId),
       onDisposed: (closed) => {
         this.#links.delete(closed);
         this.#statusChanged.notify();
@@ -142,8 +131,8 @@ export class SyncEngine {
     return this.#statusChanged.add(listener);
   }
 
-  /** Called whenever a store has been read from a device of that user to its end. */
-  onStoreRead(listener: (storeId: string, userId: string) => void): () => void {
+  /** Called whenever a store has been read from another device to its end. */
+  onStoreRead(listener: (storeId: string) => void): () => void {
     return this.#storeRead.add(listener);
   }
 

@@ -33,7 +33,7 @@ export interface PullStatus {
 
 /** What the engine is told about people. The clock is the one given to the data-source factory. */
 export interface SyncRules {
-  /** An `AccessLevel`; asked again for every call and page. By default everyone is a Writer. */
+  /** An `AccessLevel`; asked again for every call and page. */
   accessLevelOf(dataContext: DataContext, peer: DeviceIdentity): Promise<number>;
   /** Whether a key is the signed-in user's. Only devices that prove one share the personal store. */
   isOwnKey(publicKey: string): boolean;
@@ -43,13 +43,7 @@ export interface SyncRules {
   resign?(row: Row, tableName: string): Row;
 }
 
-export interface SyncEngineOptions extends Partial<SyncRules> {
+export interface SyncEngineOptions extends SyncRules {
   /** Whether a device hears of changes at once; the others poll. By default all do. */
   isPartner?(storeId: string, deviceId: string): boolean;
-}
-
-/** How an action that a person asked for ended. */
-export interface ActionResult {
-  success: boolean;
-  message: string;
 }

@@ -4,7 +4,7 @@ import { CHANGE_COLUMNS, HELD } from '../../orvel-device/store/change-log';
 import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import type { SyncLink } from '../../orvel-device/sync/exchange/sync-link';
 import { StoreSync } from '../../orvel-device/sync/store-sync';
-import { DEFAULT_SYNC_RULES, type SyncEngine } from '../../orvel-device/sync/sync-engine';
+import type { SyncEngine } from '../../orvel-device/sync/sync-engine';
 import type { SyncCall, SyncPeer, SyncRules } from '../../orvel-device/sync/types';
 import type { DataContext } from '../../sdk/context/data-context';
 import { txDecode, txEncode } from '../../sdk/crypto/payload';
@@ -12,13 +12,23 @@ import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
 import type { Table } from '../../sdk/orm/table/table';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
+import { AccessLevel } from '../../sdk/system/levels';
 import { idFromKey, MAX_ID, newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
+import '../../sdk/write-checks/built-in-checks';
+import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';
 import { openTestUser, type TestUser, type TestUserOptions } from './user-context';
 
 installHostCodecs();
 
 export const TEST_GROUP_ID = idFromKey('synced group');
+
+/** Everybody is a Writer, and every key the user's own. */
+export const OPEN_SYNC_RULES: SyncRules = {
+  accessLevelOf: async () => AccessLevel.Writer,
+  isOwnKey: () => true,
+  writeCheckFor: tableWriteCheckFor,
+};
 
 export interface SyncedStoreOptions extends TestUserOptions {
   deviceId?: string;
@@ -52,7 +62,7 @@ export class SyncedStore implements DeviceIdentity {
     const { groupId = TEST_GROUP_ID, rules } = options;
     const user = options.user ?? (await openTestUser(options));
     const dataContext = user.userContext.getDataContext(groupId ?? undefined);
-    const sync = await StoreSync.open(dataContext, { ...DEFAULT_SYNC_RULES, ...rules });
+    const sync = await StoreSync.open(dataContext, { ...OPEN_SYNC_RULES, ...rules });
     return new SyncedStore(options, user, dataContext, sync);
   }
 

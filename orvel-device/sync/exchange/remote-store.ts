@@ -29,7 +29,7 @@ const MAX_FETCHED_BYTES = 2 * MAX_VALUE_BYTES;
 export class RemoteStore {
   readonly peer: SyncPeer;
   readonly #store: string;
-  /** The user's own devices may still have rows from when those could have more parts. */
+  /** Whether the device is the user's own, from which larger values are taken. */
   readonly isOwn: boolean;
 
   constructor(peer: SyncPeer, storeId: string, { isOwn = false } = {}) {

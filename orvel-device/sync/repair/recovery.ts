@@ -1,4 +1,7 @@
-import type { RecoveryEntryView } from '../../../sdk/contracts/system/network-shape';
+import type {
+  NetworkControlResult,
+  RecoveryEntryView,
+} from '../../../sdk/contracts/system/network-shape';
 import type { SyncRecoveryEntry } from '../../../sdk/data/changes/recovery-entry';
 import { AccessLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
@@ -7,7 +10,7 @@ import { applyChanges, openForSync, retryRecords } from '../apply/apply-changes'
 import { LONGEST_WAIT_MS } from '../apply/write-verdict';
 import { accessLevelOf, isOwnDevice, isWritersDevice, type SyncContext } from '../context';
 import { RemoteStore } from '../exchange/remote-store';
-import type { ActionResult, SyncPeer } from '../types';
+import type { SyncPeer } from '../types';
 import { viewOf } from './recovery-view';
 import { deleteEverywhere, ignoreLocal, keepLocal, type Resolution } from './resolve-conflict';
 
@@ -18,7 +21,10 @@ export interface EntryAddress {
   syncRecoveryId?: string;
 }
 
-const GONE: ActionResult = { success: false, message: 'The recovery entry is no longer there' };
+const GONE: NetworkControlResult = {
+  success: false,
+  message: 'The recovery entry is no longer there',
+};
 
 const MESSAGES_BY_RESOLUTION: Record<Resolution, string> = {
   keepLocal: "Kept this device's version",
@@ -57,7 +63,7 @@ export class Recovery {
   }
 
   /** One entry, or without an address every entry of the store. */
-  async retry(peers: readonly SyncPeer[], address?: EntryAddress): Promise<ActionResult> {
+  async retry(peers: readonly SyncPeer[], address?: EntryAddress): Promise<NetworkControlResult> {
     const entries = address ? [this.#find(address)] : await this.#entries();
     const left: SyncRecoveryEntry[] = [];
     for (const entry of entries) {
@@ -75,7 +81,7 @@ export class Recovery {
     };
   }
 
-  resolve(address: EntryAddress, resolution: Resolution): Promise<ActionResult> {
+  resolve(address: EntryAddress, resolution: Resolution): Promise<NetworkControlResult> {
     if (!Object.hasOwn(MESSAGES_BY_RESOLUTION, resolution)) {
       return Promise.resolve({ success: false, message: `Unknown resolution: ${resolution}` });
     }
