@@ -155,14 +155,7 @@ test('what is pasted is shown the same when it is opened again', async () => {
     ['<b>www.a.org/b👍<i>!</i></b>', '**www.a.org/b&#128077;*!***'],
     ['<s>👍</s>a <i>!</i><s>b</s>c', '~~👍~~&#97; *!*~~&#98;~~&#99;'],
     ['<b>Done!</b>👍<s><b>a</b></s>b', '**Done!**&#128077;**~~a~~**&#98;'],
-    [
-      '<a href="https://a.org"><img alt="A map"></a><a href="https://b.org"><img></a>',
-      '[A map](https://a.org)[https://b.org](https://b.org)',
-    ],
-    [
-      '<p>see <img alt="A map"> here, <b>or</b> <a href="https://a.org"><img alt="it"></a> a <img> b</p>',
-      'see A map here, **or** [it](https://a.org) a b',
-    ],
+    ['<a href="https://b.org"><img></a>', '[https://b.org](https://b.org)'],
   ] as const) {
     await edit();
     await paste(html);

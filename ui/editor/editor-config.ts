@@ -2,7 +2,7 @@ import { CodeNode } from '@lexical/code';
 import { AutoLinkNode, LinkNode } from '@lexical/link';
 import { ListItemNode, ListNode } from '@lexical/list';
 import { HeadingNode, QuoteNode } from '@lexical/rich-text';
-import { $createTextNode, type DOMConversionOutput, type EditorThemeClasses } from 'lexical';
+import type { EditorThemeClasses } from 'lexical';
 import { MentionNode } from './mentions/mention-node';
 
 const THEME: EditorThemeClasses = {
@@ -55,28 +55,7 @@ export const EDITOR_CONFIG = {
     LinkNode,
   ],
   theme: THEME,
-  html: {
-    import: {
-      '#text': describePictures,
-      img: () => ({ conversion: pictureToText, priority: 0 as const }),
-    },
-  },
   onError(error: Error): never {
     throw error;
   },
 };
-
-/**
- * The editor has no pictures, and would leave nothing of a pasted one, nor of the spaces beside it. So the
- * first text that is read makes texts of them all.
- */
-function describePictures({ ownerDocument }: Node): null {
-  for (const picture of [...(ownerDocument?.images ?? [])]) picture.replaceWith(picture.alt.trim());
-  return null; // the text itself is read as ever
-}
-
-/** Keeps the description of a picture that was pasted without any text around it. */
-function pictureToText(picture: HTMLElement): DOMConversionOutput {
-  const description = picture.getAttribute('alt')?.trim();
-  return { node: description ? $createTextNode(description) : null };
-}
