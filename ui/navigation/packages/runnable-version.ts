@@ -29,7 +29,6 @@ export async function resolveRunnableVersion(
 /** The same, but it fails with the reason why a version may not run. */
 export async function findRunnableVersion({
   packageId,
-  name,
 }: NamedPackage): Promise<RunnableVersion | undefined> {
   const dataContext = await getDefaultDataContext();
   const row = await Packages(dataContext).get(packageId);
@@ -39,22 +38,12 @@ export async function findRunnableVersion({
   const pv = versionId ? await PackageVersions(dataContext).get(versionId) : undefined;
   if (!pv) return undefined;
   if (pv.versionTag === 'dev' && !chosenId) {
-    tellOfDevVersion(name, pv);
-    return undefined;
+    throw new Error(
+      `Only a dev version (v${pv.version}) is selected; activate it on this device to run it`,
+    );
   }
   await assertPackageVersionRunnable(row, pv, dataContext);
   return { pv, dataContext };
-}
-
-const toldVersionIds = new Set<string>();
-
-/** Said once and without alarm: nothing is wrong while another member still works on a package. */
-function tellOfDevVersion(name: string, { packageVersionId, version }: PackageVersion): void {
-  if (toldVersionIds.has(packageVersionId)) return;
-  toldVersionIds.add(packageVersionId);
-  console.log(
-    `Not showing ${name}: Only a dev version (v${version}) is selected; activate it on this device to run it`,
-  );
 }
 
 /** Tells when the row of a selected version arrives or changes, as a new dev build makes it do. */
