@@ -76,7 +76,7 @@ export class CredentialStore {
     return this.#change(() => this.#stored.tryToWrite());
   }
 
-  /** Never in place of another user's record, which may be the only copy of their secret key. */
+  /** Signs in. Refuses to replace another user's record, which may be the only copy of their secret key. */
   setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
     return this.#changeUnlessReserved(async () => {
       const current = await this.#stored.read();
@@ -90,7 +90,10 @@ export class CredentialStore {
     return this.#serializeAuthMutation(() => this.#recordForSignIn(credentials));
   }
 
-  /** Before any file is made with it: if the record is never stored, the next sign-in finds them again. */
+  /**
+   * Keeps a record's database key before any file is made with it: if the record is never stored, the next sign-in
+   * finds the files again.
+   */
   rememberDbSecret(record: CredentialRecord): Promise<void> {
     return this.#change(() => this.#stored.rememberDbSecret(record));
   }
@@ -118,7 +121,7 @@ export class CredentialStore {
     });
   }
 
-  /** Beside those of this device, which are kept as they are made. */
+  /** Keeps the rotations that other devices have made. Those of this one are kept as they are made. */
   keepRotations(rotations: readonly Rotation[]): Promise<void> {
     return this.#serializeAuthMutation(async () => {
       if (!this.#stored.isMutable) return;
@@ -133,16 +136,11 @@ export class CredentialStore {
    */
   unfinishedRotations(record: CredentialRecord, profileKey?: string): Promise<Rotation[]> {
     return this.#serializeAuthMutation(async () => {
-      const { secretKey, rewrapFrom, previousPublicKeys } = record;
+      const { secretKey, rewrapFrom } = record;
       const isCurrent = !rewrapFrom && profileKey === hydrateKeys(secretKey).publicKey;
       if (isCurrent || !this.#stored.isMutable) return [];
 
       const rotations = await this.#stored.readRotations(secretKey);
-      // Earlier versions have kept only the last one, and that until it was finished.
-      if (rewrapFrom && rotations.length === 0) {
-        const issuedAt = previousPublicKeys?.at(-1)?.replacedAt ?? new Date().toISOString();
-        rotations.push({ oldSecretKey: rewrapFrom.secretKey, newSecretKey: secretKey, issuedAt });
-      }
       const startKeys = [rewrapFrom?.publicKey, profileKey];
       const start = rotations.findIndex(({ oldSecretKey }) =>
         startKeys.includes(hydrateKeys(oldSecretKey).publicKey),
@@ -150,7 +148,7 @@ export class CredentialStore {
       if (start < 0) return [];
       const unfinished = rotations.slice(start);
       const oldest = hydrateKeys(unfinished[0]!.oldSecretKey);
-      // While a pairing boots, no record is stored yet.
+      // No record is stored yet while a pairing boots.
       const stored = await this.#stored.read();
       if (stored?.secretKey === secretKey && oldest.publicKey !== rewrapFrom?.publicKey) {
         await this.#replace(normalizeCredentialRecord({ ...stored, rewrapFrom: oldest }));
@@ -204,7 +202,9 @@ export class CredentialStore {
     });
   }
 
-  /** Never removes a record that somebody else has changed since the commit. */
+  /**
+   * Gives up a reservation, or removes the record that its commit has stored, unless somebody has changed that since.
+   */
   rollbackCredentialInstall(
     reservation: CredentialInstallReservation,
     committedRevision?: number,
