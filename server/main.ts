@@ -4,6 +4,7 @@ import './lifecycle/early-window';
 import '../sdk/index';
 import { provideDesktopTools } from '../data/system/tools';
 import { rpcServerCalls } from '../sdk/events/rpc';
+import { errorMessage } from '../sdk/util/errors';
 import { getAppUpdateController, startAppUpdates } from './app-updates/app-updates';
 import { registerAppUpdatesProvider } from './app-updates/provider';
 import { installCliCommand } from './cli-installer/installer';
@@ -14,7 +15,6 @@ import { initializeDataExplorerHandlers } from './data-explorer/handlers';
 import { getDesktop } from './desktop/current';
 import { installPairingHost } from './device-pairing/install';
 import { installAppShutdownHandlers } from './lifecycle/exit-path';
-import { adviseHeadlessUser } from './lifecycle/headless-advice';
 import { watchProcessesAndPower } from './lifecycle/process-health';
 import { installProtocolHandler } from './lifecycle/single-instance';
 import { installCommandLineCalls } from './loopback/command-line-calls';
@@ -80,9 +80,19 @@ async function runReadySequence(): Promise<void> {
   initializeNetworkViewerHandlers();
   initializeDataExplorerHandlers();
   await openWindow();
-  // What kept the window away may have been mended since, and is told anew where it has not.
+  // Tries again at the next launch: whatever kept the window away may have been mended since.
   app.on('secondInstance', () => void openWindow());
-  await adviseHeadlessUser();
+  if (windows.isHeadless) await adviseWithoutScreen();
+}
+
+/** On a server or in a container nobody can sign in by the window. */
+async function adviseWithoutScreen(): Promise<void> {
+  try {
+    if (await credentialStore.getUserId()) return;
+    console.log('Nobody is signed in. For an account, see "orvel new-identity --help".');
+  } catch (error) {
+    console.log(errorMessage(error));
+  }
 }
 
 async function openWindow(): Promise<void> {

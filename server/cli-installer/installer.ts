@@ -13,7 +13,7 @@ import { gitRemoteHelperScript, orvelWrapperScript } from './wrappers';
 
 export interface CliInstallResult {
   success: boolean;
-  /** What to tell the user. */
+  /** A text for the user. */
   message: string;
   /** The user has to put the wrappers' folder on the PATH by hand. */
   needsPathUpdate: boolean;
@@ -50,7 +50,10 @@ export async function installCliCommand(): Promise<CliInstallResult> {
   }
 }
 
-/** Never fails. Without a script to copy, an earlier copy stays. */
+/**
+ * Copies the tool's script to where the command looks for it. Never fails; where there is none to copy, an earlier
+ * copy stays.
+ */
 export async function syncCliFiles(): Promise<void> {
   const source = getBundledCliPath();
   if (!existsSync(source)) return console.log('CLI source not found, skipping sync:', source);
@@ -88,18 +91,14 @@ export function isNodeAvailable(): boolean {
   return spawnSync('node', ['--version'], { stdio: 'ignore' }).status === 0;
 }
 
-/** What starts the application from a terminal. */
-export function getStartCommand(): string {
-  return getDesktop().app.isPackaged ? 'orvel-desktop' : 'npm start';
-}
-
 /** The tool runs from a copy, and could not tell by itself where the application is. */
 function writeConfig(): void {
   const path = inHome(CLI_CONFIG_PATH);
+  const { paths, isPackaged } = getDesktop().app;
   const config: CliConfig = {
     appPath: resolve(process.argv[1] ?? process.execPath),
-    resourcesPath: getDesktop().app.paths.resources,
-    startCommand: getStartCommand(),
+    resourcesPath: paths.resources,
+    startCommand: isPackaged ? 'orvel-desktop' : 'npm start',
   };
   // Whatever else somebody has put there stays.
   const text = `${JSON.stringify({ ...readConfig(path), ...config }, null, 2)}\n`;

@@ -13,14 +13,10 @@ export interface Keychain {
 
 /** The message tells the person at this machine what to do. The library's own words are its cause. */
 export class KeychainError extends Error {
-  /** There is a keychain, and it may hold an account. */
-  readonly isLocked: boolean;
-
   constructor(cause: unknown) {
     const isLocked = /prompt was dismissed|\blocked\b/i.test(errorMessage(cause));
     const advice = isLocked ? adviceOnLocked() : adviceOnMissing();
     super(`Orvel keeps your keys in the system's keychain, ${advice}`, { cause });
-    this.isLocked = isLocked;
   }
 }
 
@@ -44,8 +40,8 @@ function hasEndedMeanwhile(error: unknown): boolean {
 
 /** The operating system's keychain. */
 export function systemKeychain(service: string): Keychain {
-  // Left to choose, the library falls back on the kernel's keyring, which a reboot empties: the
-  // key of every database would go with it.
+  // Names the store: the library would fall back on the kernel's keyring, which a reboot empties, and the key of every
+  // database with it.
   async function ask<Answer>(
     account: string,
     question: (entry: AsyncEntry) => Promise<Answer>,

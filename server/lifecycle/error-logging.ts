@@ -22,7 +22,7 @@ export async function exitAsFailed(error: unknown): Promise<void> {
 process.once('uncaughtException', exitAsFailed);
 setImmediate(() => process.off('uncaughtException', exitAsFailed));
 
-// Every proper end is an explicit exit. Only a start that failed leaves nothing to wait for.
+// Ends as failed when nothing is left to wait for, as after a start that failed: every proper end is an explicit exit.
 process.once('beforeExit', () => {
   process.exitCode = 1;
 });

@@ -4,7 +4,7 @@ import { getDesktop } from '../desktop/current';
 
 const { promise: windowSettled, resolve } = deferred<void>();
 
-/** To be called once the first window has opened, or could not be. */
+/** Notes that the first window has opened, or could not be. */
 export const noteWindowSettled: () => void = resolve;
 
 /** The one road from the host to the person at this machine, for a sentence that they must read. */
@@ -14,7 +14,7 @@ export async function tellPerson(sentence: string): Promise<void> {
   await showOnScreen(sentence);
 }
 
-/** In the window, else as a notification of the desktop. Completes once it has been dismissed. */
+/** Shows a sentence in the window, else as a notification. Completes once it has been dismissed. */
 export async function showOnScreen(sentence: string): Promise<void> {
   const { app, dialog, popups, windows } = getDesktop();
   if (windows.all().length > 0) {

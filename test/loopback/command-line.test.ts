@@ -68,11 +68,13 @@ test('it says why there is no window, prints its port, and lets in whoever may r
 test('without display and keyring it says how to go on, and that road outlives a restart', async (t) => {
   const home = scratchFolder();
   const first = await launch(home, await cliEnvironment());
-  await untilPrinted(first, /ui screenshot$/m);
-  const road = first.output.match(/^ {2}(.*new-identity .*|set -a.*)$/gm)!.join('\n');
+  await untilPrinted(first, /see "orvel new-identity --help"/);
+  const help = await new OrvelCli(home).text('new-identity', '--help');
+  const road = help.match(/^ {2}(orvel new-identity .*|set -a.*)$/gm)!.join('\n');
   await first.stop();
 
-  const env = { PATH: process.env.PATH, ...homeEnvironment(home) };
+  const PATH = `${home}/.local/bin:${process.env.PATH}`;
+  const env = { PATH, ...homeEnvironment(home) };
   const names = ['USER_ID', 'SECRET_KEY', 'DB_SECRET'];
   const script = `${road}\nprintenv ${names.join(' ')}`;
   const take = () => execFileSync('sh', ['-c', script], { env, encoding: 'utf8' }).split('\n');
