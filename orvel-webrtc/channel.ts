@@ -4,7 +4,7 @@ import type { ChannelReport, WebRtcSignal } from '../sdk/device-links/sidecar/si
 export interface Channel {
   send(message: Uint8Array): void;
   signal?(signal: WebRtcSignal): void;
-  /** What was sent before still leaves. */
+  /** Closes once all that was sent before has left. */
   close(): void;
 }
 

@@ -18,7 +18,7 @@ import { listenForWebTransport } from './web-transport/listener';
 const MAX_UNREAD_BYTES = 128 * 1024 * 1024;
 // Time for the goodbyes to leave, so that the other devices need not wait for a missed ping.
 const FAREWELL_MS = 300;
-// Once used, the WebRTC library takes 2 % of a core for ever, also without a connection.
+// The pause after the last connection. The WebRTC library takes 2 % of a core for as long as it runs.
 const REST_AFTER_MS = 30_000;
 
 const channelsById = new Map<number, Channel>();
@@ -33,7 +33,7 @@ process.stdin.once('close', end);
 process.stdout.on('error', end);
 // A terminal and a service manager signal every process at once. The host decides when we end.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
-// Left to Node, it opens a port through which any program of this machine can run code in here.
+// Node's own answer to this signal is a port through which any program of this machine can run code in here.
 process.on('SIGUSR1', () => {});
 endWhenStuck();
 report({ type: 'ready' });
@@ -94,7 +94,7 @@ function withChannel(id: number, work: (channel: Channel) => void): void {
   }
 }
 
-/** With a reason, the host does not know yet. */
+/** Closes a channel, and tells the host if there is a reason: without one, the host itself has asked for it. */
 function close(id: number, reason?: string): void {
   const channel = channelsById.get(id);
   channelsById.delete(id);

@@ -23,11 +23,11 @@ export class WebRtcChannel implements Channel {
   readonly #connection: PeerConnection;
   readonly #isLoopbackOnly: boolean;
   #channel: DataChannel | undefined;
-  /** Until the channel opens. */
+  /** What the host has sent before the channel opened. Absent from then on. */
   #earlyMessages: Uint8Array[] | undefined = [];
-  /** Until the remote description is there: the library refuses them before. */
+  /** The other side's candidates, kept until its description is there: the library refuses them before. */
   #earlyCandidates: Candidate[] | undefined = [];
-  /** Our own, while they are held back. */
+  /** Our own candidates, while they are held back. */
   #heldCandidates: Candidate[] | undefined;
   #candidateCount = 0;
   #unreportedBytes = 0;
@@ -52,7 +52,7 @@ export class WebRtcChannel implements Channel {
     connection.onLocalCandidate((line, sdpMid) =>
       this.#reportCandidate({ candidate: line.replace(/^a=/, ''), sdpMid }),
     );
-    // Each kind of callback has a queue of its own: a turn later, the others have been heard.
+    // Told a turn later: each kind of callback has a queue of its own, and candidates may still be in theirs.
     connection.onGatheringStateChange((state) => {
       if (state === 'complete') setImmediate(() => owner.report({ type: 'gathered' }));
     });
@@ -142,7 +142,7 @@ export class WebRtcChannel implements Channel {
     try {
       this.#connection.addRemoteCandidate(candidate, sdpMid ?? '0');
     } catch {
-      // One that the library cannot read is one way fewer; the others may still get through.
+      // A candidate that the library cannot read is one way fewer; the others may still get through.
     }
   }
 

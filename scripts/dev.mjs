@@ -68,7 +68,7 @@ async function reloadWindows() {
   }
 }
 
-/** After a failed build the old programs run on. */
+/** Builds and starts the programs anew. After a failed build the old ones run on. */
 async function restart() {
   const [status] = await once(node(['scripts/build.mjs'], process.env), 'exit');
   if (status !== 0) return;

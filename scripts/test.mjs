@@ -54,7 +54,7 @@ function hasRoomInMemory() {
   return Math.min(bavail * bsize, freemem()) > ROOM_NEEDED_BYTES;
 }
 
-/** It goes when this process ends, with what killed programs have left in it. */
+/** Makes a folder in memory that goes when this process ends, with what killed programs have left in it. */
 function makeMemoryFolder() {
   const folder = mkdtempSync(join(MEMORY_DISK, 'orvel-'));
   chmodSync(folder, 0o1777); // like /tmp, since some of a test may run as another user

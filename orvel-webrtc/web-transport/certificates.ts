@@ -21,7 +21,7 @@ export interface Certificate {
 
 const DAY_MS = 86_400_000;
 const WEEK_MS = 7 * DAY_MS;
-// Before and after its week, for a browser whose clock is off.
+// How much longer than its week a certificate is valid, at each end, for a browser whose clock is off.
 const MARGIN_MS = 3 * DAY_MS;
 const OWNER_ONLY = 0o600;
 

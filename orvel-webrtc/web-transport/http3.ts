@@ -1,7 +1,7 @@
 // The little of HTTP/3 (RFC 9114) and QPACK (RFC 9204) that opening a WebTransport session takes.
 
 export const HEADERS_FRAME = 0x01;
-/** In place of a frame type, it begins a stream that belongs to a session. */
+/** Begins a stream that belongs to a session, where others have a frame's type. */
 export const WEBTRANSPORT_STREAM = 0x41;
 export const NO_ERROR = 0x100;
 
@@ -41,7 +41,7 @@ const CHARACTERS_BY_CODE_LENGTH: Record<number, string> = {
   15: '<`{',
 };
 
-/** Nothing while the bytes end before the number does. */
+/** Reads a number in QUIC's variable length. Nothing while the bytes end before it does. */
 export function readVarint(
   bytes: Uint8Array,
   offset: number,
@@ -97,7 +97,7 @@ export function readSessionPath(fields: Uint8Array): string | undefined {
 function decodeHuffman(bytes: Uint8Array): string {
   let text = '';
   let codeLength = 0;
-  /** Among the codes of this length and longer ones. */
+  /** The place of the bits read so far among the codes of this length and longer ones. */
   let rank = 0;
   for (const byte of bytes) {
     for (let bit = 7; bit >= 0; bit--) {

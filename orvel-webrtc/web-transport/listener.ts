@@ -7,7 +7,7 @@ import { loadQuic, type Quic, type QuicConfig, type UdpAddress } from './quic';
 import { type AcceptChannel, WebTransportSession } from './session';
 
 export interface ListenerEvents {
-  /** This week's hash and next week's, at the start and whenever the week turns. */
+  /** Called at the start and whenever the week turns, with this week's hash and next week's. */
   onCertificates(hashes: string[]): void;
   accept: AcceptChannel;
 }
@@ -92,7 +92,7 @@ export async function listenForWebTransport(
   });
 }
 
-/** After a restart of the application, the sidecar before us may still be saying its goodbyes. */
+/** Binds the UDP port, with some patience: after a restart, the sidecar before us may still be saying its goodbyes. */
 async function bindSocket(port: number, address: string | undefined): Promise<Socket> {
   for (let tries = 1; ; tries++) {
     const socket = createSocket({ type: 'udp4', recvBufferSize: WINDOW_BYTES });

@@ -33,7 +33,7 @@ export interface QuicConfig {
   enableDgram(isEnabled: boolean, receiveQueueLength: number, sendQueueLength: number): void;
 }
 
-/** As much of the native binding as we use. It comes without types. */
+/** The part of the native binding that we use. It comes without types. */
 export interface Quic {
   MAX_CONN_ID_LEN: number;
   MIN_CLIENT_INITIAL_LEN: number;

@@ -35,7 +35,7 @@ interface Link {
 interface Unsent {
   readonly streamId: number;
   bytes: Uint8Array;
-  /** Of the host's message, which is told when it has left. */
+  /** The length of a message of the host, which is told when it has left. Absent for our own bytes. */
   readonly messageLength?: number;
 }
 
@@ -96,7 +96,7 @@ export class WebTransportSession implements Channel {
       this.#quic.close(true, NO_ERROR, new Uint8Array());
       this.#sendPackets();
     } catch {
-      // It was closed already.
+      // The connection was closed already.
     }
     clearTimeout(this.#setupTimer);
     clearTimeout(this.#quicTimer);
@@ -104,7 +104,7 @@ export class WebTransportSession implements Channel {
     this.#link?.owner.report({ type: 'closed', reason });
   }
 
-  /** One turn for all packets that arrived together, and so one acknowledgement. */
+  /** Handles all packets that have arrived together in one turn, and so with one acknowledgement. */
   #scheduleTurn(): void {
     if (this.#isTurnDue) return;
     this.#isTurnDue = true;

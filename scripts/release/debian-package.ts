@@ -17,7 +17,7 @@ const INSTALL_FOLDER = '/opt/orvel';
 const DEBIAN_ARCHITECTURES: Record<string, string> = { x64: 'amd64', arm64: 'arm64' };
 
 export interface DebianPackageOptions {
-  /** What the build wrote. */
+  /** The folder that the build wrote. */
   distFolder: string;
   outFolder: string;
   version: string;
@@ -70,7 +70,7 @@ export function buildDebianPackage(options: DebianPackageOptions): string {
   }
 }
 
-/** With its licence, from where an archive or a system package of Node.js keeps that. */
+/** Copies this Node.js with its licence, which an archive and a system package keep in different places. */
 function copyNode(folder: string): void {
   const program = realpathSync(process.execPath);
   cpSync(program, join(folder, 'node'));

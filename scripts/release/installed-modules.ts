@@ -27,7 +27,7 @@ export function withDependencies(module: string): Set<string> {
   return modules;
 }
 
-/** Their folders, as Node finds them. Those of other platforms are not installed. */
+/** The folders of a module's own dependencies, as Node finds them. Those of other platforms are not installed. */
 export function dependenciesOf(module: string): string[] {
   const { dependencies, optionalDependencies } = readManifest(module);
   return Object.keys({ ...dependencies, ...optionalDependencies })

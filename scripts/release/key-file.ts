@@ -7,7 +7,7 @@ export interface KeyFile {
   /** The variable that names another place for the file. */
   setting: string;
   name: string;
-  /** What installations accept only under this key. */
+  /** The things that installations accept only under this key. */
   signs: string;
   make(): string;
 }

@@ -6,7 +6,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { readKeyFile } from './key-file';
 import { makeRelease } from './make-release';
 
-/** Those of these that are set now are fixed in the release. None of them is a secret. */
+/** The settings that a release keeps as they are set while it is made. None of them is a secret. */
 const RELEASE_SETTINGS = [
   'ORVEL_UPDATE_FEED_URL',
   'ORVEL_SERVICES_URL',

@@ -6,8 +6,8 @@ const BUILD_FOLDERS = ['node_modules', 'deps', 'obj', 'obj.target', '.deps', 'te
 const RUNTIME_FILE = /\.(node|c?js|mjs|json)$|^licen[cs]e/i;
 
 /**
- * Every library is inside our bundles, but for those with native code. Copies these, with what they
- * load when they run, into `<folder>/node_modules`.
+ * Copies the libraries with native code, and what they load when they run, into `<folder>/node_modules`. All others
+ * are inside our bundles.
  */
 export function copyNativeModules(folder: string): void {
   const modules = dependenciesOf('.')

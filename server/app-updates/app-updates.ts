@@ -29,7 +29,7 @@ export function getAppUpdateController(): AppUpdateController {
   return processController;
 }
 
-/** From here on the controller finishes every quit and restart. */
+/** Starts the update controller, which finishes every quit and restart from then on. */
 export function startAppUpdates(): AppUpdateController {
   const controller = getAppUpdateController();
   setAppExitHandler((exit) => controller.handleExit(exit));

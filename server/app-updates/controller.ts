@@ -87,7 +87,7 @@ export class AppUpdateController {
     return { action: isDownloaded ? 'installing' : waitingAction, status: this.status() };
   }
 
-  /** Every quit and restart but "Update & restart". Answers once the exit is under way. */
+  /** Makes every quit and restart but "Update & restart". Answers once the exit is under way. */
   async handleExit({ relaunch }: { relaunch: boolean }): Promise<void> {
     if (this.#state.isDisposed) throw new Error(DISPOSED);
     this.#exitTask ??= this.#exit(relaunch);
@@ -150,7 +150,7 @@ export class AppUpdateController {
     this.#installer.start(this.#state.download?.version, true);
   }
 
-  /** Nothing has been stopped yet, so the application runs on. */
+  /** Tells why an update could not be prepared. Nothing has been stopped yet, so the application runs on. */
   #giveUpInstall(error: unknown): void {
     this.#logger.error('[updates] Update could not be prepared for install', error);
     const { isFinal, isDownloaded, state } = this.#state;

@@ -49,8 +49,8 @@ export class Installer {
   }
 
   /**
-   * With the runtimes stopped, an exit is the only way back to a working application. Answers
-   * whether an install was under way.
+   * Exits on the current version when an install has failed: with the runtimes stopped, that is the only way back to
+   * a working application. Answers whether an install was under way.
    */
   recover(reason: string): boolean {
     if (!this.#active) return false;

@@ -19,7 +19,7 @@ export interface Download {
 /** Reads the release feed, and downloads and installs what it offers. */
 export interface UpdateClient extends EventEmitter<UpdateClientEvents> {
   autoDownload: boolean;
-  /** On macOS a download is handed to the native updater only while this is on. */
+  /** Has a download handed to the native updater, on macOS. */
   autoInstallOnQuit: boolean;
   /** Answers through the events. A failure both fails the call and is told as an event. */
   check(): Promise<void>;
@@ -44,7 +44,7 @@ export type UpdateLogger = Pick<Console, 'log' | 'warn' | 'error'>;
 
 export interface AppUpdateControllerDeps {
   updater: UpdateClient;
-  /** On macOS only. */
+  /** Absent on every system but macOS. */
   nativeUpdater?: NativeUpdater;
   app: UpdatedApp;
   platform: NodeJS.Platform;

@@ -19,7 +19,7 @@ type Facts = Pick<
   | 'settings'
 >;
 
-/** What is known about updates in this run, and the record that screens are told of it. */
+/** All that is known about updates in this run, and the record that screens are told of it. */
 export class UpdateState {
   readonly status: Observable<AppUpdateStatus>;
   state: AppUpdateState = 'idle';

@@ -23,7 +23,7 @@ export class Waiters {
     });
   }
 
-  /** With an error, they all fail. */
+  /** Ends every wait. Given an error, they all fail with it. */
   settle(error?: unknown): void {
     for (const settle of [...this.#settlers]) settle(error);
   }

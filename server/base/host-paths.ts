@@ -16,7 +16,7 @@ export function getOrvelAppDir(): string {
   return path;
 }
 
-/** Whoever can read a store can lock it too, and so keep its owner from saving anything. */
+/** Closes a folder to other accounts: who can read a store can lock it, and so keep its owner from saving anything. */
 function closeToOthers(folder: string): void {
   try {
     chmodSync(folder, 0o700);

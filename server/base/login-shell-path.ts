@@ -37,7 +37,7 @@ async function computePath(): Promise<string> {
 
 function askLoginShell(): Promise<string> {
   return new Promise((resolve, reject) => {
-    // In a session of its own, or an interactive shell would take over the host's terminal.
+    // Detached: in our session, an interactive shell would take over the host's terminal.
     const shell = spawn(
       process.env.SHELL || '/bin/zsh',
       ['-i', '-l', '-c', String.raw`printf '\n%s' "$PATH"`],

@@ -50,10 +50,7 @@ export async function installCliCommand(): Promise<CliInstallResult> {
   }
 }
 
-/**
- * Copies the tool's script to where the command looks for it. Never fails; where there is none to copy, an earlier
- * copy stays.
- */
+/** Brings the tool's script up to date. Never fails; where there is none to copy, an earlier copy stays. */
 export async function syncCliFiles(): Promise<void> {
   const source = getBundledCliPath();
   if (!existsSync(source)) return console.log('CLI source not found, skipping sync:', source);

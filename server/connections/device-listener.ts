@@ -15,13 +15,13 @@ import { getServerPort, noteOtherListenerPort } from './local-addresses';
 
 export interface DeviceListenerOptions {
   port: number;
-  /** By default every interface, or loopback alone when the host is kept there. */
+  /** The address to listen on: every interface by default, or loopback alone when the host is kept there. */
   host?: string;
   getTrustLevel: TrustFunction;
 }
 
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
-/** Both ends ping a device's link themselves. The library would take a slow line for a dead one. */
+/** The library's limit for an answer. A shorter one would take slow lines for dead, and both ends ping anyway. */
 const PING_TIMEOUT_MS = 5 * 60_000;
 
 /**

@@ -7,7 +7,7 @@ import { HANDSHAKE_BYTES, STRANGER_ALLOWANCE } from '../../sdk/device-links/wire
 /** One Engine.IO session, from its first request on. */
 export interface Visit {
   readonly releaseSlot: () => void;
-  /** What it may send as long as it is a stranger. */
+  /** How many bytes the session may send as long as nobody has proved who they are. */
   getAllowedBytes: () => number;
 }
 
@@ -35,7 +35,7 @@ export class ListenerGuard {
     httpServer.on('connection', (tcp) => this.#watch(tcp));
     engine.on('connection', (session: Session) => this.#begin(session));
     engine.use((request: IncomingMessage, _: unknown, next: (refusal?: Error) => void) => {
-      // Only a browser names an origin. Any web page could otherwise read who uses this machine.
+      // Refuses browsers, which alone name an origin: any web page could read who uses this machine.
       if (request.headers.origin !== undefined) return next(new Error('Web pages are refused'));
       // A session that began by polling goes on over other TCP connections.
       const sessionId = new URLSearchParams(request.url?.split('?')[1]).get('sid');
@@ -45,7 +45,7 @@ export class ListenerGuard {
     });
   }
 
-  /** Only once: a session that joins the namespace again would get two links for its one slot. */
+  /** Takes a session's visit, once: one that joined the namespace again would get two links for one slot. */
   claim(session: Session): Visit | undefined {
     const visit = this.#unclaimedBySession.get(session);
     this.#unclaimedBySession.delete(session);

@@ -18,7 +18,7 @@ export function getServerPort(): number {
   return Number(process.env.SOCKET_SERVER_PORT || DEFAULT_PORT);
 }
 
-/** Another account of this machine may have the usual port. Devices that know this one are told. */
+/** Notes on which port we listen where another account of this machine has the usual one. Other devices are told. */
 export function noteOtherListenerPort(port: number): void {
   otherListenerPort = port;
 }
@@ -39,7 +39,7 @@ export function getLanIPv4Addresses(interfaces?: NetworkInterfaces): string[] {
   return [...new Set(addresses)].sort();
 }
 
-/** Only LAN addresses: loopback reaches no other machine, and the public one has no port mapping. */
+/** The hosts that other devices are told: those of the LAN. The public one has no port mapping. */
 export function getAdvertisedHosts(interfaces?: NetworkInterfaces): string[] {
   return !interfaces && isLoopbackOnly() ? [LOOPBACK_ADDRESS] : getLanIPv4Addresses(interfaces);
 }

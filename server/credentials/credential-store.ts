@@ -90,10 +90,7 @@ export class CredentialStore {
     return this.#serializeAuthMutation(() => this.#recordForSignIn(credentials));
   }
 
-  /**
-   * Keeps a record's database key before any file is made with it: if the record is never stored, the next sign-in
-   * finds the files again.
-   */
+  /** Keeps a database key before any file is made with it, so that the next sign-in opens them in any case. */
   rememberDbSecret(record: CredentialRecord): Promise<void> {
     return this.#change(() => this.#stored.rememberDbSecret(record));
   }
@@ -202,9 +199,7 @@ export class CredentialStore {
     });
   }
 
-  /**
-   * Gives up a reservation, or removes the record that its commit has stored, unless somebody has changed that since.
-   */
+  /** Drops a reservation, or the record that its commit has stored, unless somebody has changed that since. */
   rollbackCredentialInstall(
     reservation: CredentialInstallReservation,
     committedRevision?: number,

@@ -40,6 +40,6 @@ export async function recordForSignIn(
   console.warn(
     `Database files for user ${userId} do not open with the key being installed (the key was rotated elsewhere); set aside ${moved.length} file(s) and starting fresh`,
   );
-  // With the key that is remembered gone, nobody could ever open the files again.
+  // Goes on with the remembered key: were it replaced, nobody could ever open the old files again.
   return withKey(remembered ?? newDbSecret());
 }

@@ -13,7 +13,7 @@ import type { Keychain } from './keychain';
 
 const RECORD_ACCOUNT = 'Orvel Key';
 const TRIAL_ACCOUNT = 'Orvel Trial';
-/** Mostly there is only the first, whose name has no number. */
+/** The names under which a user's database keys are kept. Mostly there is only the first, which has no number. */
 const dbSecretAccount = (userId: string, index: number) =>
   `Orvel DB Secret ${userId}${index > 0 ? ` ${index + 1}` : ''}`;
 const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
@@ -73,7 +73,7 @@ export class StoredRecord {
     this.#cached = undefined;
   }
 
-  /** Sealed for the new key, so that nobody can use the old one once that has been signed out. */
+  /** Keeps a replaced key, sealed for the new one: nobody can use it once that has been signed out. */
   async keepRotation({ newSecretKey, ...replaced }: Rotation): Promise<void> {
     const account = keyBeforeAccount(newSecretKey);
     if (await this.#keychain.get(account)) return;
@@ -99,7 +99,7 @@ export class StoredRecord {
       : this.#keychain.delete(account));
   }
 
-  /** Never in place of another, which may open the rest of the user's files, or those of a backup. */
+  /** Keeps a database key beside the earlier ones, which may open other files, or those of a backup. */
   async rememberDbSecret({ userId, dbSecret }: CredentialRecord): Promise<void> {
     const remembered = await this.rememberedDbSecrets(userId);
     if (remembered.includes(dbSecret)) return;

@@ -60,7 +60,7 @@ async function registeredNames(
     .filter((name) => !goneNames.has(name));
 }
 
-/** In one statement. When that fails, in halves, until the table at fault stands alone. */
+/** Counts the rows of all tables at once. When that fails, in halves, until the table at fault is alone. */
 async function countRows(database: SqlDatabase, names: string[]): Promise<NumbersByName> {
   if (names.length === 0) return new Map();
   const counts = names.map(

@@ -20,7 +20,7 @@ export interface ApartStatement {
   timeoutMs?: number;
 }
 
-/** What that process is told, on its standard input: a command line would show the key. */
+/** The order to the other process. It goes by its standard input: a command line would show the key. */
 interface Order {
   driverPath: string;
   path: string;
@@ -44,7 +44,7 @@ type Report =
 
 const TIMEOUT_MS = 30_000;
 const ORPHAN_GRACE_MS = 5000;
-/** In characters and bytes. The host takes a row in whole before anybody can turn it down. */
+/** The largest row, in characters and bytes. The host takes a row in whole before anybody can turn it down. */
 const MAX_ROW_SIZE = 64 * 1024 * 1024;
 
 /** Hands over the values of one row after another until `take` says no, and returns the columns. */
@@ -90,7 +90,7 @@ async function runApart(
     failure = `The query timed out after ${timeoutMs / 1000} seconds, and was stopped`;
     child.kill('SIGKILL');
   }, timeoutMs);
-  // Either shows below, as output that ends too early.
+  // Both failures show below, as output that ends too early.
   child.on('error', () => {});
   child.stdin.on('error', () => {});
   child.stdin.end(serialize(order));
@@ -133,7 +133,7 @@ function runOrder(load: NodeJS.Require): void {
   } = order;
   // Should the host die, nobody else would end a statement that never does.
   const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${lifetimeMs})`;
-  // With an output of its own: sharing ours would make it non-blocking, and cut long reports short.
+  // Its own output: to share ours would make that non-blocking, and cut long reports short.
   new Worker(watchdog, { eval: true, stdout: true, stderr: true }).unref();
   try {
     const connection = new (load(driverPath))(path, { readonly: !isWrite, fileMustExist: true });

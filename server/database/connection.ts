@@ -44,7 +44,7 @@ export class Connection {
     return this.#access(() => this.#prepare(sql).all(paramsToBindings(params))) as Result[];
   }
 
-  /** Nothing when it takes longer to look through the rows. The condition must call `IN_TIME`. */
+  /** The rows, or nothing when looking through them takes longer than the limit. The condition must call `IN_TIME`. */
   allWithin<Result>(timeoutMs: number, sql: string, params: SqlParams): Result[] | undefined {
     this.#endsAt = performance.now() + timeoutMs;
     try {
@@ -119,7 +119,10 @@ export function allowedPragmaOf(sql: string): Pragma | undefined {
   return pragma;
 }
 
-/** The driver binds "$name" from a member without the sign. Most lists are bound as they are: a copy of each is garbage. */
+/**
+ * The driver binds "$name" from a member without the sign. Most lists are bound as they are: a copy of each is
+ * garbage.
+ */
 export function paramsToBindings(params: SqlParams): unknown {
   if (Array.isArray(params)) return params.every(isBinding) ? params : params.map(valueToBinding);
   return Object.fromEntries(

@@ -15,7 +15,7 @@ export async function isDatabaseDamaged(path: string, key: string): Promise<bool
   let isDamaged = false;
   try {
     await readApart(order, ([finding]) => {
-      // Only these are about pages. Others tell of a value that its column should not have.
+      // Findings about pages begin so. Others tell of a value that its column should not have.
       isDamaged = String(finding).startsWith('***');
       return !isDamaged;
     });

@@ -21,12 +21,12 @@ interface Connections {
 }
 
 const NOT_OPEN = 'Database not open';
-/** The host does nothing else meanwhile. A list as long as a package may read takes less. */
+/** The longest that a package's query may hold up the host. The longest list that one may read takes less. */
 const LONGEST_READ_MS = 1000;
-/** After one that took longer: a package can send a hundred of them at once. */
+/** The limit for the next queries after one that took longer: a package can send a hundred of them at once. */
 const NEXT_READ_MS = 50;
 const NEXT_READS_FOR_MS = 10_000;
-/** What can only read, and changes nothing about its connection. */
+/** Statements that can only read, and change nothing about their connection. */
 const SELECT = /^\s*SELECT\b/i;
 
 /**
@@ -89,7 +89,7 @@ export class DBServer implements TransactionalDatabase {
     return this.#longReads.run('', () => this.#allApart<Result>(sql, params));
   }
 
-  /** In a process of its own, which is stopped when the statement takes too long. */
+  /** Reads in a process apart, which is stopped when the statement takes too long. */
   async readWhile(
     sql: string,
     take: (values: unknown[]) => boolean,
@@ -114,7 +114,7 @@ export class DBServer implements TransactionalDatabase {
     return this.#opened(NOT_OPEN).writer.runAlone(sql, params);
   }
 
-  /** In a process of its own too. Reads go on meanwhile, and other writes wait. */
+  /** Writes in a process apart, with a time limit too. Reads go on meanwhile, and other writes wait. */
   async execBounded(sql: string, timeoutMs?: number): Promise<{ changes: number }> {
     // Most pragmas change only the connection that runs them.
     if (allowedPragmaOf(sql)) return this.exec(sql);
@@ -232,7 +232,7 @@ export class DBServer implements TransactionalDatabase {
     }
   }
 
-  /** Every commit empties the reader's cache of the file, while the writer keeps its own. */
+  /** The connection for a read: mostly the writer, whose cache outlives a commit. */
   #forReading(sql: string, failureText: string): Connection {
     const { writer, reader } = this.#opened(failureText);
     return SELECT.test(sql) && !writer.isInTransaction ? writer : reader;

@@ -14,7 +14,10 @@ const GENERATED_KEY = /^[\w-]{43}$/;
 
 /** The size of a page. Each is sealed by itself, so fewer and larger ones make a catch-up faster. */
 const PAGE_BYTES = 16 * 1024;
-/** The length at which a commit copies the write-ahead log into the file. That takes some 50 ms, and more for a longer one. */
+/**
+ * The length at which a commit copies the write-ahead log into the file. That takes some 50 ms, and more for a longer
+ * one.
+ */
 const LONGEST_LOG_PAGES = 2000;
 
 /** Creates the file when it is missing. */
@@ -31,7 +34,7 @@ export function openForWriting(path: string, key: string): SqliteConnection {
 }
 
 /**
- * As root, somebody may have put a backup back, or the disk is read-only. SQLite would open such a file all the
+ * Fails with advice where a file may not be written, as when root has put a backup back. SQLite would open it all the
  * same, and each later write would fail.
  */
 export function assertWritable(path: string): void {
@@ -100,7 +103,7 @@ export function noticingDamage<Result>(path: string, access: () => Result): Resu
 
 const personalAdviceByPath = new Map<string, string>();
 
-/** What helps with a personal store depends on how its user is signed in, which only the boot knows. */
+/** Sets the advice on a damaged personal store. Only the boot knows it: it depends on the sign-in. */
 export function setAdviceOnPersonalStore(path: string, advice: string): void {
   personalAdviceByPath.set(path, `. ${advice}`);
 }
@@ -130,7 +133,7 @@ export function findDriver(): string {
   return createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers');
 }
 
-/** What every connection to a store runs first. */
+/** The statements that every connection to a store runs first. */
 export function unlockingPragmas(key: string): string[] {
   // SQLite takes an empty key as the wish to store everything in the clear.
   if (!key) throw new Error('The database key is empty');

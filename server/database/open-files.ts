@@ -23,7 +23,7 @@ export function closeFile(path: string): void {
   for (const [holder, heldPath] of pathsByHolder) if (heldPath === path) holder.close();
 }
 
-/** Closes it first: a connection would go on committing into the removed file, and lose it all. */
+/** Closes and removes a database: a connection would go on committing into the removed file, and lose it all. */
 export function removeDatabaseFile(path: string): void {
   closeFile(path);
   for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true });

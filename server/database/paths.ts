@@ -50,7 +50,7 @@ export function userFilePrefix(userId: string): string {
   return `${dbNamespace()}_${asNamePart(userId)}_`;
 }
 
-/** Clients and peers name the stores they want, and must not lead us out of the folder. */
+/** Lets only ids into file names: clients and peers send them, and must not lead us out of the folder. */
 function asNamePart(id: string): string {
   if (!/^[\w-]+$/.test(id)) throw new Error(`Not an id: ${id}`);
   return id;

@@ -56,7 +56,7 @@ export function userDatabaseFiles(userId: string, getDbSecret: DbSecretProvider)
 
 const newChunksPath = (userId: string) => `${chunkDbPath(userId)}.new`;
 
-/** The old one leaves its place only once the new one is whole. Until then, that is half a copy. */
+/** Puts a new chunk database in its place. While the old one is still there, the new one is half a copy. */
 function settleNewChunks(userId: string): void {
   const [path, newPath] = [chunkDbPath(userId), newChunksPath(userId)];
   if (!existsSync(newPath)) return;

@@ -3,7 +3,7 @@ import { extname } from 'node:path';
 import { resolvePath } from '../base/host-paths';
 import { getDesktop } from './current';
 
-/** What applications only show. The system goes by the name too when it chooses what opens a file. */
+/** Extensions of files that applications only show. The system too goes by them to choose what opens a file. */
 const DOCUMENT_EXTENSIONS = new Set(
   `txt md log csv tsv json yaml yml xml html htm pdf epub rtf doc docx xls xlsx ppt pptx odt ods odp
   png jpg jpeg gif webp bmp tif tiff heic svg mp3 m4a wav ogg flac opus mp4 m4v mov mkv webm avi

@@ -4,7 +4,7 @@ import type { EventEmitter } from 'node:events';
 export interface Desktop {
   readonly app: DesktopApp;
   readonly windows: {
-    /** There is no screen on which a person could see them. */
+    /** Whether there is no screen on which a person could see a window. */
     readonly isHeadless: boolean;
     all(): DesktopWindow[];
     /** Begins the slow part of the first `create`, which reports what went wrong in it. */
@@ -14,7 +14,7 @@ export interface Desktop {
   };
   readonly menu: {
     set(menus: Menu[]): void;
-    /** Where `build` answers no item, a right click shows nothing. */
+    /** Sets what builds the menu of a right click. Without an item, none is shown. */
     setContextMenu(build: (target: ContextTarget) => MenuItem[]): void;
   };
   readonly dialog: {
@@ -79,7 +79,7 @@ export interface Popup extends EventEmitter<PopupEvents> {
   close(): void;
 }
 
-/** One of the two ends every popup. One that could not be shown is closed. */
+/** The two ends of a popup. One that could not be shown is closed. */
 export interface PopupEvents {
   click: [];
   close: [];
@@ -111,7 +111,7 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
 export interface AppPaths {
   /** The desktop's own files for this user. The stores are not among them. */
   readonly userData: string;
-  /** What the application carries beside its code, such as the command-line tool. */
+  /** The folder of all that the application carries beside its code, such as the command-line tool. */
   readonly resources: string;
   readonly page: string;
   readonly icon: string;
@@ -133,12 +133,12 @@ export interface ProcessEnd {
 export interface WindowOptions {
   /** The path of the one page that the window will ever show. */
   page: string;
-  /** Otherwise it merely has the size of the work area. */
+  /** Maximises the window, which otherwise merely has the size of the work area. */
   isMaximized: boolean;
 }
 
 export interface DesktopWindow extends EventEmitter<WindowEvents> {
-  /** Never used for another window. */
+  /** The window's own id, which no other ever has. */
   readonly id: number;
   readonly isDestroyed: boolean;
   readonly isFocused: boolean;
@@ -170,7 +170,7 @@ export interface WindowEvents {
   pageGone: [end: ProcessEnd];
   unresponsive: [];
   responsive: [];
-  /** Told again as the list grows. */
+  /** The devices that a page may choose from, told again as the list grows. */
   bluetoothDevices: [devices: BluetoothDevice[], choose: (deviceId: string) => void];
 }
 
@@ -228,7 +228,7 @@ export type MenuRole =
   | 'zoom'
   | 'close';
 
-/** What lies under a right click. */
+/** The part of the page that lies under a right click. */
 export interface ContextTarget {
   isEditable: boolean;
   hasSelection: boolean;

@@ -1,4 +1,4 @@
-/** Any other scheme would have the system start whatever program has claimed it. */
+/** Whether a link is safe to open. By any other scheme, the system would start whatever program has claimed it. */
 export function isWebOrMailLink(url: string): boolean {
   return /^(https?|mailto):/i.test(url);
 }

@@ -36,7 +36,7 @@ export function installPairingHost(): void {
     getSourceDependencies,
     getDestinationDependencies,
   });
-  // After a sign-in by other means, a failed pairing would stand where "Add device" belongs.
+  // Clears a failed pairing after a sign-in by other means: it would stand where "Add device" belongs.
   void connectionManagerPromise.then(() => controller.clearResult());
   provideIdentity(controller);
 }
@@ -52,7 +52,7 @@ async function getSourceDependencies(): Promise<SourceDependencies | undefined> 
   const { userId } = record;
   const { secretKey } = hydrateKeys(record.secretKey);
   const { localDevice: device, userContext } = await connectionManagerPromise;
-  // After a sign-in with another key or a rotation, the stored identity is not the running one.
+  // The stored identity is not the running one after a sign-in with another key, or a rotation.
   if (secretKey !== device.keys.secretKey) throw new Error('Restart Orvel to add a device');
   const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
   if (rotatedAway()) throw new Error(HOLDS_OLD_KEY); // and would hand that on

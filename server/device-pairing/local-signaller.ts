@@ -19,7 +19,7 @@ import { ListenerGuard } from '../connections/listener-guard';
 import { getLanIPv4Addresses } from '../connections/local-addresses';
 
 const DEFAULT_PORT = 3334;
-// How long the signaller stays on for its last signals: they tell the source why the ceremony has ended.
+// The time for the signaller's last signals, which tell the source why the ceremony has ended.
 const LINGER_MS = 1000;
 
 function getPairingPort(): number {
@@ -36,7 +36,7 @@ export async function serveLocalSignaller(
     path: DEVICE_PAIRING_SIGNALING_PATH,
     transports: ['websocket'],
     serveClient: false,
-    // With room to spare, so that a signal just over the limit is answered and not just cut off.
+    // Twice the limit, so that a signal just over it is answered and not just cut off.
     maxHttpBufferSize: 2 * DEVICE_PAIRING_MAX_SIGNAL_BYTES,
   });
   const guard = new ListenerGuard(httpServer, server, new TransportSetups());

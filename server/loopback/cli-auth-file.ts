@@ -17,14 +17,14 @@ export function createCliAuthFile(port: number, dbAccessEnabled: boolean): void 
   process.once('exit', () => withdraw(earlier));
 }
 
-/** Whether it wrote. Unless we listen, the file belongs to the process that has the port. */
+/** Writes the file, and answers whether it did. Unless we listen, it belongs to the process that has the port. */
 export function updateCliAuthFile(dbAccessEnabled: boolean): boolean {
   if (listeningPort === undefined) return false;
   const content: CliAuth = { port: listeningPort, token: getClientToken(), dbAccessEnabled };
   return writeAuthFile(JSON.stringify(content, null, 2));
 }
 
-/** Whoever takes our port next must not be taken for us. Another process's file stays. */
+/** Takes our file away, since whoever gets our port next must not be taken for us. Another process's file stays. */
 function withdraw(earlier: string | undefined): void {
   if (!readAuthFile()?.includes(getClientToken())) return;
   if (earlier) writeAuthFile(earlier);

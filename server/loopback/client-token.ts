@@ -3,7 +3,7 @@ import { newToken } from '../../sdk/crypto/keys';
 
 let clientToken: string | undefined;
 
-/** What a client must present to be let in. Every run of the host has a new one. */
+/** The token that a client must present to be let in. Every run of the host has a new one. */
 export function getClientToken(): string {
   clientToken ??= newToken(16);
   return clientToken;

@@ -36,12 +36,12 @@ export interface FrontendServer {
 
 const DEFAULT_PORT = 9337;
 /**
- * Whoever ends closes the socket, for both ends are on this machine. An answer that is late tells of a busy one, and
- * to hang up then would fail every call that is under way.
+ * The longest wait for a client's answer. Both ends are on this machine, so an end that goes closes the socket, and a
+ * late answer only tells of a busy machine. To hang up then would fail every call that is under way.
  */
 const PING_TIMEOUT_MS = 5 * 60_000;
 const MAX_BYTES_WITHOUT_TOKEN = 64 * 1024;
-/** Each takes one of the files that this process may have open, and without those no store opens. */
+/** The most sockets without a token. They use up the files that this process may have open, as stores do. */
 const MAX_SOCKETS_WITHOUT_TOKEN = 1000;
 /** A web page can try thousands of times a second, and each try would be a line of output. */
 const REFUSAL_WARNING_INTERVAL_MS = 10_000;
@@ -103,7 +103,7 @@ async function listen(httpServer: HttpServer): Promise<number> {
   return Object(httpServer.address()).port;
 }
 
-/** Any local program or web page can connect, and the library parses a message whole, token or not. */
+/** Bounds clients without a token: any program or web page can connect, and messages are parsed whole. */
 function cutOffStrangers(httpServer: HttpServer, server: Server): void {
   /** Oldest first. */
   const strangers = new Set<TcpSocket>();

@@ -11,7 +11,7 @@ import { type FrontendServerOptions, setupFrontendServer } from './frontend-serv
 /** Starts the server, and tells the window and the command-line tool how to get in. */
 export async function openLoopback(options: FrontendServerOptions): Promise<void> {
   const listening = setupFrontendServer(options);
-  // Only a port that is ours: the window would hand a typed secret key to whoever holds it.
+  // Answered only once the port is ours: the window would hand a typed secret key to whoever holds it.
   handleTrustedRequest(BRIDGE_CHANNELS.getPort, async () => (await listening).port);
   handleTrustedRequest(BRIDGE_CHANNELS.getClientToken, getClientToken);
   try {

@@ -6,7 +6,7 @@ import { copySecretKey, copyUserId, logout } from './account-actions';
 import { toggleMenuBar } from './appearance';
 import { confirm } from './boxes';
 
-/** What the menu's items act on. */
+/** The parts of the host that the menu's items act on. */
 export interface AppMenuServices {
   credentialStore: CredentialStore;
   isDbAccessEnabled(): boolean;

@@ -47,8 +47,8 @@ export function migrateDataDir(): void {
 }
 
 /**
- * After a failed copy nothing may boot: the account would look empty, and whatever is made in it would be set aside by
- * the copy that succeeds.
+ * Fails after a failed copy, so that nothing boots: the account would look empty, and whatever is made in it would be
+ * set aside by the copy that succeeds.
  */
 export function assertDataArrived(): void {
   if (failure) throw failure;
@@ -98,7 +98,7 @@ function copyIn(source: string, target: string): void {
   logMigration('App data copy complete (old directory preserved as backup)');
 }
 
-/** After a power cut the sentinel must not stand for files that never reached the disk. */
+/** Brings a folder's files to the disk: the sentinel must not outlast a power cut that they do not. */
 function flushFiles(folder: string): void {
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;

@@ -14,7 +14,7 @@ export function logMigration(message: string): void {
   console.log(`[Migration] ${message}`);
 }
 
-/** Never overwrites, and never descends: a name that both folders hold stays whole in both. */
+/** Moves what a folder holds into another, but for names that both have: these stay whole in both. */
 export function mergeDir(srcDir: string, destDir: string): void {
   mkdirSync(destDir, { recursive: true });
   for (const name of readdirSync(srcDir)) {
@@ -50,7 +50,7 @@ export function moveEntry(source: string, target: string): void {
   logMigration(`${how}: ${source} → ${target}`);
 }
 
-/** Between two file systems nothing can be renamed. */
+/** Moves a file or folder, by a copy where it cannot be renamed, as between two file systems. */
 export function renameOrCopy(source: string, target: string): 'renamed' | 'copied' {
   try {
     renameSync(source, target);
@@ -65,13 +65,13 @@ export function renameOrCopy(source: string, target: string): 'renamed' | 'copie
   }
 }
 
-/** In place of what an earlier try has left at `draft`. */
+/** Copies a file or folder to `draft`, in place of what an earlier try has left there. */
 export function copyAfresh(source: string, draft: string): void {
   rmSync(draft, { recursive: true, force: true });
   cpSync(source, draft, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
 }
 
-/** A link counts, wherever it leads. */
+/** Whether there is anything at the path. A link counts, wherever it leads. */
 function hasEntry(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }

@@ -30,7 +30,7 @@ export async function linkRemoteRepo(
   }
 }
 
-/** Under the release's organisation if it has one that lets the user, else under their own account. */
+/** Makes a repository: the release's organisation has it, or else the user's own account. */
 async function createRepository(
   name: string,
   exec: (program: string, ...args: string[]) => Promise<string>,

@@ -133,7 +133,7 @@ async function readBuild(deps: IPackageInstallerDeps, folder: string): Promise<P
   throw new Error(`Missing dist/package.bundle.js at ${path}. Build the package first.`);
 }
 
-/** Every device would refuse a release whose build names another package or number. */
+/** The build's manifest. Fails if it names another package or number: every device would refuse that release. */
 function readManifestOf({ packageBundle }: PackageBundles, packageId: string, version: string) {
   const { manifest } = parseIsolatedPackageArtifact(packageBundle);
   if (manifest.packageId !== packageId) {

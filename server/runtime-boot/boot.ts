@@ -64,7 +64,7 @@ export function startRuntimeHost(): void {
   void bootStoredUser();
 }
 
-/** While a runtime runs, the identity is only stored: it begins with the next start. */
+/** Stores an identity, and boots on it unless a runtime runs already: then it begins with the next start. */
 export async function signInWithCredentials(userId: string, secretKey: string): Promise<void> {
   await credentialStore.setUserIdAndSecretKey(userId, secretKey);
   if (pendingBoot !== undefined) return;
@@ -91,8 +91,8 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
 }
 
 /**
- * Any other start leaves a damaged store where it is, as it may be the only copy. To sign in again is
- * the user's word that a new one may take its place.
+ * Boots after a sign-in, which is the user's word that a new store may take the place of a damaged one. Any other start
+ * leaves that where it is, as it may be the only copy.
  */
 async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promise<void> {
   const dbSecret = record?.dbSecret ?? (await credentialStore.getDbSecret());
@@ -113,7 +113,7 @@ async function bootStoredUser(): Promise<void> {
   await doInit();
 }
 
-/** Only the personal store can stop a boot: a group's is opened when it is needed. */
+/** Advice on a personal store that does not open. No other stops a boot: a group's is opened when needed. */
 async function adviceOnUnreadableStore(): Promise<string> {
   const fault = (await credentialStore.isCredentialStoreMutable())
     ? 'its file is damaged, or the keychain has another key for it'
@@ -128,7 +128,7 @@ async function adviceOnPersonalStore(fault: string): Promise<string> {
   return `Your personal store ${fault}. If you have a backup, put it back as the README says. ${advice}`;
 }
 
-/** The key opens a store that has lost only later pages. Much fails then, mostly in the background. */
+/** Tells the user when a page of their personal store is damaged. Much fails then, mostly unseen. */
 async function tellOfDamage(userId: string): Promise<void> {
   const storePath = storeFilePath(userId);
   const advice = await adviceOnPersonalStore('is damaged');
@@ -141,8 +141,8 @@ async function tellOfDamage(userId: string): Promise<void> {
 }
 
 /**
- * Else somebody whose keychain or database was lost would see an empty account, and no reason for it. Their
- * other devices show it too.
+ * The notification for somebody whose keychain or database was lost: they see an empty account, and no reason for it.
+ * Their other devices show it too.
  */
 function newsOfLostStore(): NotifyInput {
   return {

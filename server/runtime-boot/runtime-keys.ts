@@ -25,7 +25,7 @@ export function bindRuntimeKeys(bootRecord: CredentialRecord): KeyProviders {
   return runtimeKeys;
 }
 
-/** Never a remote call: what it answers stays in the host. */
+/** Decrypts a value of a group or of the user. No remote call: the answer stays in the host. */
 export function decryptDataForGroup(value: string, groupId?: string): Promise<unknown> {
   return secrets.decryptDataForGroup(value, groupId, () => runtimeKeys.getSecretKey());
 }

@@ -52,7 +52,7 @@ export async function checkStunReachability(servers: readonly IceServer[]): Prom
   );
 }
 
-/** Only the first server with credentials is asked. */
+/** Asks the first TURN server with credentials for a relay. */
 export async function checkTurnReachability(servers: readonly IceServer[]): Promise<Finding> {
   for (const server of servers) {
     const { username, credential } = server;

@@ -1,4 +1,4 @@
-// As much of STUN (RFC 5389) and TURN (RFC 5766) as it takes to see whether a server answers.
+// The little of STUN (RFC 5389) and TURN (RFC 5766) that it takes to see whether a server answers.
 import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { createSocket } from 'node:dgram';
 import { mayReachHost } from '../../orvel-device/net/loopback-only';

@@ -70,7 +70,7 @@ export async function runChecks(
   const iceServers = getServerIceServers();
   const stun = await checkStunReachability(iceServers);
   const turn = await checkTurnReachability(iceServers);
-  // After the probes, which take seconds: the report tells how things stand when it is shown.
+  // Read last, since the probes take seconds: the report tells how things stand when it is shown.
   const links = manager ? await liveConnections(manager) : [];
   const devices = manager ? await otherDevices(manager) : [];
   const protocols = network?.protocolManagers ?? [];

@@ -11,7 +11,7 @@ import { applyPreferencesTo, getMenuVisibilityPreference } from '../menu/appeara
 import { setupContextMenu } from '../menu/context-menu';
 import { trustedWindows } from './registry';
 
-/** Where no window can be shown, tells the person why in one sentence and answers none. */
+/** Opens the window. Where none can be shown, tells the person why in one sentence and answers none. */
 export async function createWindow(services: AppMenuServices): Promise<DesktopWindow | undefined> {
   setupContextMenu();
   setupAppMenu(services);

@@ -4,7 +4,7 @@ import { type UIBridgeOperation, uiBridgeScript } from '../../shared/ui-bridge';
 import type { DesktopWindow } from '../desktop/types';
 import { getUIWindow } from './registry';
 
-/** An open alert or confirm box stalls every script in the page. */
+/** The longest wait for the page: an open alert or confirm box of a package stalls all its scripts. */
 export const UI_BRIDGE_TIMEOUT_MS = 10_000;
 export const JPEG_QUALITY = 85;
 

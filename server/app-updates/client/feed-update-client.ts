@@ -40,7 +40,7 @@ export interface FeedClientOptions extends ReleaseTarget {
   /** Holds the one download, and nothing else. */
   folder: string;
   appImagePath?: string;
-  /** What starts the application again. */
+  /** The command that starts the application again. */
   command: readonly string[];
   quit(): void;
   logFile: string;
@@ -72,7 +72,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
       const entry = openFeedEntry(Buffer.concat(chunks).toString(), this.#options, publicKey);
       this.#log(`The feed offers ${entry.version}; this is ${currentVersion}`);
       const isNewer = isNewerVersion(currentVersion, entry.version);
-      // What an earlier run has downloaded is installed by now.
+      // The downloads of an earlier run are installed by now.
       if (!isNewer && !this.#downloaded && !this.#downloading) await this.#removeDownloads();
       this.#found = isNewer ? { entry, feedUrl: url } : undefined;
       this.emit(isNewer ? 'found' : 'nothingNewer', entry.version);
@@ -157,7 +157,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
     await this.#removeDownloads(name);
   }
 
-  /** Only to free the room, so a failure stops nothing. */
+  /** Frees the room of all downloads but one. A failure stops nothing. */
   async #removeDownloads(keptName?: string): Promise<void> {
     const { folder } = this.#options;
     for (const name of await readdir(folder).catch(() => [])) {
@@ -170,7 +170,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
   }
 }
 
-/** Among the downloads, so that it goes with the one that it is about. */
+/** The file that keeps why an install has failed. It lies beside the download, and goes with it. */
 function failureNoteOf(file: string): string {
   return `${file}.failure`;
 }

@@ -6,7 +6,7 @@ import { relaunchEnvironment } from '../../base/identity-environment';
 /** A file on the disk, and the digest that was signed for it. */
 export interface DownloadedRelease {
   file: string;
-  /** In base64url. */
+  /** The signed digest, in base64url. */
   sha512: string;
 }
 
@@ -44,7 +44,7 @@ printed=$(pkexec /bin/sh -c "$install" orvel-install "$package" "$digest" </dev/
 
 interface DebianInstall extends DownloadedRelease {
   logFile: string;
-  /** Where to write what a failed install has printed. */
+  /** The file for what a failed install has printed. */
   failureNote: string;
   /** Starts the application again; with none, it stays ended. */
   command: readonly string[];

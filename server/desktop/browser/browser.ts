@@ -11,7 +11,7 @@ import { type Protocol, ProtocolPipe } from './devtools-pipe';
 import { NoWindowError } from './no-window-error';
 import { prepareProfile } from './profile';
 
-// After a kill, the old browser needs a moment to notice. Until then a new one defers to it.
+// Tries to start a browser. One whose host was killed takes a moment to end, and a new one defers to it.
 const START_ATTEMPTS = 25;
 const START_PAUSE_MS = 200;
 const CLOSE_TIMEOUT_MS = 5000;

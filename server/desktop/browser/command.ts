@@ -21,7 +21,7 @@ const FLAGS = [
   '--hide-crash-restore-bubble',
   '--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication',
   '--enable-features=WebBluetooth',
-  // Otherwise the first line that the page logs has its whole script parsed again, twice.
+  // Saves parsing the page's whole script twice more at the first line that it logs.
   '--js-flags=--no-enable-lazy-source-positions',
 ];
 
@@ -37,7 +37,7 @@ export function browserCommand(profileFolder: string): { program: string; args: 
     ...FLAGS,
     `--app=${pathToFileURL(startPageOf(profileFolder))}`,
     `--user-data-dir=${profileFolder}`,
-    // In that mode the browser has no shortcuts of its own, nor "Save as PDF" when a package prints. Over an open
+    // In app mode the browser has no shortcuts of its own, nor "Save as PDF" when a package prints. Over an open
     // list of choices, or a question of the browser, the page hears no key, and Ctrl+W would end the application
     // with all that is typed in it. A browser that does not know the mode ignores it.
     ...(isHeadless ? ['--headless=new', '--screen-info={1280x800}'] : ['--force-app-mode']),

@@ -15,7 +15,7 @@ interface Call {
   reject(error: Error): void;
 }
 
-/** What the browser writes: the answer to a call, or an event. */
+/** A message of the browser: the answer to a call, or an event. */
 type Incoming =
   | { id: number; result: never; error?: { message: string } }
   | { method: keyof SessionEvents; params: never; sessionId?: string };

@@ -39,7 +39,7 @@ export class StandingPage {
     this.#getBrowser = getBrowser;
   }
 
-  /** Nothing while there is no window. */
+  /** The page's session; nothing while there is no window. */
   async session(): Promise<Session | undefined> {
     const browser = this.#getBrowser();
     if (!browser) return undefined;

@@ -18,14 +18,14 @@ export function prepareProfile(folder: string): void {
     writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(FIRST_PREFERENCES));
   }
   writeFileSync(startPageOf(folder), START_PAGE);
-  // At a lock left under an earlier name of this machine, the browser would ask and wait.
+  // Removes a lock that was left under an earlier name of this machine: the browser would ask about it, and wait.
   const lock = join(folder, 'SingletonLock');
   if (lockHolder(lock)?.startsWith(`${hostname()}-`) === false) rmSync(lock, { force: true });
 }
 
 /**
- * What a window shows until all is prepared for its page. A blank page would get an ordinary
- * browser window, with tabs; after anything but a file, the page would wait for a new process.
+ * The file that a window shows until all is prepared for its page. A blank page would get an ordinary browser window,
+ * with tabs; after anything but a file, the page would wait for a new process.
  */
 export function startPageOf(profileFolder: string): string {
   return join(profileFolder, 'start.html');

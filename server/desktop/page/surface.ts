@@ -1,7 +1,7 @@
 import type { ThemeSource } from '../types';
 import styles from './surface.css?text';
 
-/** Where menus and boxes are drawn: a closed shadow root, which the page can't read or reach into. */
+/** The place where menus and boxes are drawn: a closed shadow root, which the page can't read or reach into. */
 export class Surface {
   readonly #host = document.createElement('desktop-surface');
   readonly #root = this.#host.attachShadow({ mode: 'closed' });
@@ -9,7 +9,7 @@ export class Surface {
 
   constructor() {
     this.#root.append(element('style', {}, styles), this.#content);
-    // The page still hears it, and closes a tab. A browser that kept its shortcuts would end the application.
+    // Keeps the browser from closing the application by its shortcuts. The page still hears them.
     onUserEvent(window, 'keydown', (event) => closesWindow(event) && event.preventDefault(), true);
     // The page's shortcuts rest while a box is open. The keys keep their own effects in the box.
     for (const type of ['keydown', 'keyup'] as const) {
@@ -49,7 +49,7 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** Deaf to events that a script has made up. */
+/** Listens to an event, but for those that a script has made up. */
 export function onUserEvent<Type extends keyof WindowEventMap>(
   target: EventTarget,
   type: Type,

@@ -37,7 +37,7 @@ export function busPopups({ icon }: AppPaths): PopupService {
     await listening;
 
     const { title, body, urgency } = content;
-    // Another person wrote it, and markup can hold links and load pictures.
+    // Escaped, since another person wrote the text, and markup can hold links and load pictures.
     const text = capabilities.includes('body-markup') ? escapeMarkup(body) : body;
     const timeout = urgency === 'critical' ? UNTIL_DISMISSED : USUAL_TIME;
     const input = [APP_NAME, 0, icon, plain(title), plain(text), ['default', 'Open']];

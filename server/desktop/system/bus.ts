@@ -13,7 +13,7 @@ export interface BusMessage {
 
 export type SignalAddress = Pick<BusMessage, 'interface' | 'member'> & { sender: string };
 
-/** As much of the library's client as we use. It declares next to none of it. */
+/** The part of the library's client that we use. The library declares next to none of it. */
 interface Client {
   connection: EventEmitter & { stream: Socket };
   invoke(message: object, answer: (error: unknown, ...values: unknown[]) => void): void;
@@ -46,7 +46,7 @@ export class Bus {
     this.#lost.catch(() => {});
   }
 
-  /** Nothing where there is no such bus. */
+  /** Connects to a bus. Nothing where there is none. */
   static async connect(kind: 'session' | 'system'): Promise<Bus | undefined> {
     const socket = process.platform === 'linux' && socketOf(kind);
     if (!socket) return undefined;

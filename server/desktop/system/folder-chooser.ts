@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 
 const TITLE = 'Choose a folder';
 
-/** Each prints the chosen folder, and prints nothing or exits with 1 when the user cancels. */
+/** Folder choosers. They print the folder, and print nothing or exit with 1 when the user cancels. */
 const CHOOSERS: Partial<Record<NodeJS.Platform, [program: string, ...args: string[]]>> = {
   darwin: ['osascript', '-e', `POSIX path of (choose folder with prompt "${TITLE}")`],
   win32: [
@@ -37,7 +37,7 @@ export async function chooseFolder(signal: AbortSignal): Promise<string | undefi
   }
 }
 
-/** Where no locale is set, as on a bare machine, zenity prints each "ö" of a path as "?". */
+/** Our environment, with a locale if none is set: without one, zenity prints each "ö" of a path as "?". */
 function utf8Environment(): NodeJS.ProcessEnv {
   const { LC_ALL, LC_CTYPE, LANG } = process.env;
   const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');

@@ -6,7 +6,7 @@ import { z } from 'zod';
 import type { AppPaths } from '../types';
 
 export const APP_NAME = 'Orvel';
-/** What Linux's desktops know us by: the entry that is written for the scheme of our links. */
+/** The name by which Linux's desktops know us: that of the entry for the scheme of our links. */
 export const DESKTOP_ENTRY = 'orvel';
 
 const BUNDLE_FOLDER = dirname(fileURLToPath(import.meta.url));
@@ -29,7 +29,7 @@ export function readAppVersion(folder = dirname(BUNDLE_FOLDER)): string {
   return z.object({ version: z.string() }).parse(JSON.parse(text)).version;
 }
 
-/** What starts this program again, without its arguments. */
+/** The command that starts this program again, without its arguments. */
 export function ownCommand(): [program: string, ...args: string[]] {
   return [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
 }

@@ -46,7 +46,7 @@ export class InstanceLock {
     return true;
   }
 
-  /** Completes once the holder has heard it. One that hangs never does, though the system connects us to it. */
+  /** Hands a launch to the holder of the lock. Fails when that hangs, though the system connects us to it. */
   handOver(argv: string[]): Promise<void> {
     return withTimeout(this.#tellHolder(argv), HEARING_TIMEOUT_MS, 'It does not answer');
   }
@@ -63,7 +63,7 @@ export class InstanceLock {
     }
   }
 
-  /** From here on, later launches wait for the lock: handed to a process that ends, they would start nothing. */
+  /** Has later launches wait for the lock from now on: handed to a process that ends, they would start nothing. */
   stopHearing(): void {
     this.#held?.server.close();
   }
@@ -78,7 +78,7 @@ export class InstanceLock {
     this.#held = undefined;
   }
 
-  /** Blocks, since nothing of this process has started yet. Nothing when the holder is there to stay. */
+  /** Waits for the lock of a process that is ending. Blocks, since nothing of ours has started yet. */
   #outwaitLeavingHolder(): FileLock | undefined {
     if (process.platform === 'win32') return undefined; // a pipe there is no file to look for
     const giveUpAt = Date.now() + LONGEST_EXIT_MS;

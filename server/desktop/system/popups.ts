@@ -43,7 +43,7 @@ export class Popups {
     return popup;
   }
 
-  /** Before the process ends: a popup would outlive it, and a click on it do nothing. */
+  /** Closes every popup before the process ends: they would outlive it, and a click on them do nothing. */
   async closeAll(): Promise<void> {
     this.#isQuitting = true;
     const closings = Promise.all([...this.#closers].map((close) => close()));

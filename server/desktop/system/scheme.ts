@@ -14,7 +14,7 @@ export interface SchemeHandler {
   paths: AppPaths;
 }
 
-/** To start another program holds up the host for tens of milliseconds, and the packages are starting. */
+/** The pause before other programs are started, which would hold up the start of the packages. */
 const START_MS = 10_000;
 
 const run = promisify(execFile);

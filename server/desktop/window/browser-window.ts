@@ -20,7 +20,7 @@ import { WindowBoxes } from './message-boxes';
 import { parseBridgeRequest } from './page-messages';
 import { saveImage } from './save-image';
 
-/** What a window needs of its desktop. */
+/** The part of the desktop that a window needs. */
 export interface WindowHost {
   readonly menuSettings: MenuSettings;
   readonly handlersByChannel: ReadonlyMap<string, BridgeHandler>;

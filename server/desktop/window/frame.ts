@@ -44,7 +44,7 @@ export async function fillWorkArea(page: LockedPage, isMaximized = false): Promi
   await setBounds(page, NORMAL, bounds, ...(isMaximized ? [MAXIMIZED] : []));
 }
 
-/** Several are asked for at once, and made in their order. */
+/** Moves or resizes the window, in several steps if need be. They are made in their order. */
 export async function setBounds(
   { session }: LockedPage,
   ...steps: Protocol.Browser.Bounds[]

@@ -29,7 +29,7 @@ interface PageEvents {
   closed: [];
 }
 
-/** What the page has to know before its first script runs. */
+/** The facts that the page has to know before its first script runs. */
 function hostFacts() {
   const settings = PAGE_SETTINGS.map((name) => [name, environmentSetting(name)]);
   return { platform: process.platform, settings: Object.fromEntries(settings) };
@@ -118,7 +118,7 @@ export class LockedPage extends EventEmitter<PageEvents> {
     this.#showsOwnPage = isAddressOf(this.#path, url);
     if (this.#showsOwnPage) {
       this.#state = 'loading';
-      // Otherwise "back" would lead to what the window showed before.
+      // Empties the history, by which "back" would lead to whatever the window showed before.
       if (!wasOwnPage) this.once('loaded', () => this.session.tell('Page.resetNavigationHistory'));
     } else if (wasOwnPage && !unreachableUrl) {
       // "about:blank" and "blob:" ask for no document, so they can only be undone.

@@ -3,7 +3,7 @@ import type { ContextTarget, DesktopWindow, Menu, MenuItem, ThemeSource } from '
 import type { LockedPage } from './locked-page';
 import { STANDARD_ITEMS } from './standard-items';
 
-/** What the host has chosen for every window. */
+/** The menus and the theme that the host has chosen for every window. */
 export interface MenuSettings {
   menus: Menu[];
   buildContextMenu(target: ContextTarget): MenuItem[];

@@ -35,7 +35,7 @@ export class WindowBoxes {
     this.#boxesById.delete(boxId);
   }
 
-  /** The document that showed them has gone. */
+  /** Dismisses the boxes that were drawn in a document that has gone. */
   dismissDrawn(): void {
     this.#world = undefined;
     for (const [boxId, { isDrawn }] of this.#boxesById) if (isDrawn) this.answer(boxId, DISMISSED);

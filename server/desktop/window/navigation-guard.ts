@@ -23,7 +23,7 @@ export async function answerTopFrame(
 ): Promise<void> {
   const body = isAddressOf(page, request.url) ? await readPage(page) : undefined;
   if (body === undefined) {
-    // Unlike every other failure, this one leaves the present document where it is.
+    // This failure alone leaves the present document where it is.
     session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     return;
   }

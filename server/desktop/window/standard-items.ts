@@ -54,7 +54,7 @@ export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
   },
 };
 
-/** Goes the way of a key, so that editors see the events which they know. */
+/** An editing command. It goes the way of a key, so that editors see the events which they know. */
 function editing(label: string, keys: string, command: string): StandardItem {
   return {
     label,
