@@ -30,7 +30,7 @@ function applyPreference(): void {
   else colorMode(mode);
 }
 
-/** Any client may have stored any value, and no screen can be drawn in a mode it does not know. */
+/** The mode for a preference. Any client may have stored any value, and one that no screen knows counts as dark. */
 function preferenceToMode(preference: ColorModePreference): ColorMode {
   if (preference !== 'auto') return preference === 'light' ? 'light' : 'dark';
   return window.matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';

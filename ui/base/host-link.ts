@@ -3,7 +3,7 @@ import { sleep } from '../../sdk/util/timers';
 import { HostLink } from '../../shared/host-link';
 import { installUIBridge } from './bridge/ui-bridge';
 
-/** What the link needs of the page's `desktopAPI`. */
+/** The part of the page's `desktopAPI` that the link needs. */
 interface Bridge {
   getPort(): Promise<number>;
   getClientToken(): Promise<string>;

@@ -17,7 +17,7 @@ export async function tell(message: string): Promise<void> {
 
 type Kind = 'Question' | 'Message';
 
-/** Each box waits for the one before it. */
+/** Shows a box once the one before it has closed. */
 function showInTurn(kind: Kind, text: string): Promise<boolean> {
   const answer = latest.then(() => show(kind, text));
   latest = answer.catch(() => {});
@@ -64,7 +64,7 @@ function show(kind: Kind, text: string): Promise<boolean> {
   });
 }
 
-/** A key's `keypress` is what clicks a button, and can come after the box that its `keydown` has brought up. */
+/** Ignores the `keypress` of a key whose `keydown` has brought up the box: it would click a button. */
 function ignoreEarlierEnter(signal: AbortSignal): void {
   const options = { capture: true, signal };
   let isPressedHere = false;
@@ -75,7 +75,7 @@ function ignoreEarlierEnter(signal: AbortSignal): void {
   window.addEventListener('keypress', (event) => isPressedHere || event.preventDefault(), options);
 }
 
-/** The shortcuts of the window and of the browser rest, but for those that copy the text or zoom. */
+/** Keeps keys from the window and the browser while a box is open, but for those that copy its text or zoom. */
 function keepInBox(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
   const { key, ctrlKey, metaKey, altKey, repeat } = event;

@@ -1,6 +1,6 @@
 import { errorMessage } from '../../sdk/util/errors';
 
-/** What calls to the host fail with when the link, or another device, is at fault. Packages rely on these words. */
+/** Plain sentences for failures of calls to the host, whose own words packages rely on. */
 const SENTENCES: [RegExp, string][] = [
   [
     /Host connection for \S+ v\d+ was lost or replaced|socket has been disconnected/,

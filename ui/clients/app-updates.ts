@@ -39,7 +39,7 @@ export function isAppRestarting(status?: AppUpdateStatus): boolean {
   return status?.state === 'installing' || status?.state === 'restarting';
 }
 
-/** What is on the disk counts once it is about to be installed, though the feed may have moved on. */
+/** The version to name: the one on the disk once that is about to be installed, though the feed may have moved on. */
 export function getAppUpdateVersion({
   state,
   latestVersion,

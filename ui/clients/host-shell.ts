@@ -32,7 +32,7 @@ export function openInEditorOnHost(path: string): Promise<void> {
   return tellingFailure(path, () => hostShellContract.tools.openInEditor({ path }));
 }
 
-/** In lower case and with its colon. Empty for a text that is no absolute URL. */
+/** A link's scheme, in lower case and with its colon. Empty for a text that is no absolute URL. */
 export function schemeOf(url: string): string {
   return URL.canParse(url) ? new URL(url).protocol : '';
 }

@@ -12,12 +12,12 @@ import { NO_STORE } from './target-store';
 
 export const mentionsContract = hostContract<MentionsContract>(mentionsContractId, 1, NO_STORE);
 
-/** Best first. */
+/** The records that a text finds, best first. */
 export async function searchMentions(input: MentionSearchInput): Promise<MentionResult[]> {
   return (await mentionsContract.tools.search(input)).results;
 }
 
-/** One answer for each reference, in their order. */
+/** Finds where mentioned records are: one answer for each reference, in their order. */
 export async function resolveMentions(input: MentionResolveInput): Promise<ResolvedMention[]> {
   return (await mentionsContract.tools.resolve(input)).results;
 }

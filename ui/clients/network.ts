@@ -27,14 +27,14 @@ export const syncCheckContract = hostContract<SyncCheckContract>(syncCheckContra
 
 export type NetworkViewerSection = 'main' | 'sync-recovery';
 
-/** Whoever opens the network viewer chooses here what it shows. */
+/** The part of the network viewer that is on show. Whoever opens the viewer chooses it here. */
 export const networkViewerSection = observable<NetworkViewerSection>('main');
 
 export interface NetworkViewerPlatformApi {
   runDiagnostics(): Promise<NetworkCheckResult[]>;
 }
 
-/** Nothing in a page without the desktop's bridge. */
+/** The desktop's troubleshooter; nothing in a page without the desktop's bridge. */
 export function getNetworkViewerPlatformApi(): NetworkViewerPlatformApi | undefined {
   return Reflect.get(window, 'desktopAPI')?.networkViewer;
 }

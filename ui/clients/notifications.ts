@@ -72,7 +72,7 @@ export async function listNotifications(query: NotificationQuery): Promise<Notif
   return notifications.map(withDates);
 }
 
-/** Never fails: what was not done simply stays in the lists. */
+/** Acts on notifications. Never fails: those that were not acted on simply stay in the lists. */
 export async function actOnNotifications(input: NotificationActionInput): Promise<void> {
   try {
     await notificationsContract.tools.actOnNotifications(input);

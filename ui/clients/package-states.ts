@@ -26,7 +26,7 @@ export interface PackageStatusBadge {
   color: 'success' | 'warning' | 'danger' | 'secondary';
 }
 
-/** What each package of the active store is doing on this device. */
+/** The state of each package of the active store on this device. */
 export function usePackageRuntimeStates(): PackageRuntimeStates | undefined {
   return useHostValue(packagesContract.observables.runtimeStates);
 }
@@ -34,7 +34,7 @@ export function usePackageRuntimeStates(): PackageRuntimeStates | undefined {
 export function usePackageScreenGate(packageId?: string): PackageScreenGate {
   const { runtimeStates } = packagesContract.observables;
   const hasRead = usePromise(() => runtimeStates.loadingPromise.then(() => true), false);
-  // As text, so that a change of another package's state renders no screen of this one.
+  // A text, so that a change of another package's state renders no screen of this one.
   const gateText = useSyncExternalStore(subscribeToStates, () => {
     const states = runtimeStates();
     // A host that cannot tell must not hold a screen back.

@@ -82,7 +82,7 @@ export function watchVersions(packageId: string, onChange: () => void) {
   ];
 }
 
-/** In the personal store the user is the founder. False when it cannot be told. */
+/** Whether the user may choose for all of the active store, as in their personal one. False when it cannot be told. */
 export async function isGroupAdmin(): Promise<boolean> {
   try {
     const userContext = await getUserContext();
@@ -121,7 +121,7 @@ export async function acceptsAllRights(what: string): Promise<boolean> {
   );
 }
 
-/** Asks nobody whose package is outside already. */
+/** Asks before a version runs outside the sandbox, unless its package does so already. */
 async function mayLeaveSandbox(version: PackageVersion): Promise<boolean> {
   if ((await getDefaultDataContext()).groupId || (await isSandboxed(version))) return true;
   const { state } = (await packagesContract.tools.getPackage({ packageId: version.packageId }))
@@ -129,7 +129,7 @@ async function mayLeaveSandbox(version: PackageVersion): Promise<boolean> {
   return state?.running?.executionMode === 'privileged' || acceptsAllRights(`v${version.version}`);
 }
 
-/** True for a version whose files have yet to come: hardly any is not. */
+/** Whether a version runs in the sandbox. One whose files have yet to come counts as such: nearly all do. */
 async function isSandboxed({ packageBundleFileId }: PackageVersion): Promise<boolean> {
   try {
     const { bytes } = await readWholeFile(files.read, packageBundleFileId, {

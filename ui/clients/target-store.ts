@@ -5,7 +5,7 @@ import type { HostContractOptions } from '../../sdk/contracts/host-client/host-c
 /** No store, since the call is about the device as a whole. It is answered while nobody is signed in, too. */
 export const NO_STORE: HostContractOptions = { dataContextId: () => undefined };
 
-/** The one that this page shows: another one always means a new page. */
+/** The store that this page shows. Another one always means a new page. */
 export const ACTIVE_STORE: HostContractOptions = {
   dataContextId: async () => (await getDefaultDataContext()).dataContextId,
 };

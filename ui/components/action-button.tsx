@@ -28,7 +28,7 @@ export function ActionButton({
   const element = useRef<HTMLButtonElement>(null);
   const hadFocus = useRef(false);
 
-  // Disabled, it loses the focus. It gets it back, unless that has gone elsewhere meanwhile.
+  // Gives the focus back, which a disabled button loses, unless it has gone elsewhere meanwhile.
   useLayoutEffect(() => {
     const { activeElement, body } = document;
     if (isBusy) hadFocus.current = activeElement === element.current;

@@ -7,11 +7,11 @@ export interface BusyFormProps {
   children: ReactNode;
 }
 
-/** A control loses the focus when it is disabled. It gets it back, so that Enter can try again. */
+/** A form whose control gets the focus back after the work, so that Enter can try again. */
 export function BusyForm({ isBusy, onSubmit, children }: BusyFormProps) {
   const focusedAtSubmit = useRef<Element>(null);
 
-  // Before the outcome is painted: an Enter that answers it at once would go nowhere.
+  // Runs before the outcome is painted: an Enter that answers it at once would go nowhere.
   useLayoutEffect(() => {
     if (!isBusy && focusedAtSubmit.current instanceof HTMLElement) focusedAtSubmit.current.focus();
   }, [isBusy]);

@@ -14,7 +14,7 @@ export interface ColumnTableProps<Row> {
   columns: readonly Column<Row>[];
   rows: readonly Row[];
   keyOf(row: Row): string;
-  /** What this answers is shown under the row, across all columns. */
+  /** Draws more of a row, below it and across all columns. */
   detailsOf?(row: Row): ReactNode;
 }
 

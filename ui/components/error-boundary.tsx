@@ -12,7 +12,7 @@ export interface ErrorBoundaryProps {
   /** Logged before the error and the component stack. */
   logText: string;
   renderFailure(failure: RenderFailure): ReactNode;
-  /** Another value means other content, which gets a try of its own. */
+  /** Stands for the content: when it changes, the new content gets a try of its own. */
   resetKey?: unknown;
   children?: ReactNode;
 }

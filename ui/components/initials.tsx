@@ -9,7 +9,7 @@ export function Initials({ name, sizePx }: { name: string | undefined; sizePx?: 
 }
 
 function initialsOf(name = ''): string {
-  // Takes whole code points: a name that begins with an emoji would show half of it.
+  // Whole code points: a name that begins with an emoji would show half of it.
   const letters = name
     .trim()
     .split(/\s+/, 2)

@@ -4,7 +4,7 @@ import { Badge } from './badge';
 import { Muted } from './muted';
 import { StatusAlert } from './status-alert';
 
-/** In one word, what a package of the active store is doing on this device. */
+/** One word on what a package of the active store is doing on this device. */
 export function PackageRuntimeBadge({ packageId }: { packageId: string }) {
   return <StateBadge state={usePackageRuntimeStates()?.[packageId]} />;
 }

@@ -15,7 +15,7 @@ import {
 import { type ReactNode, useState } from 'react';
 
 export interface PopoverProps {
-  /** What the user clicks. Without it, an information icon. */
+  /** The content of the button that opens the card. Without it, an information icon. */
   handle?: ReactNode;
   handleClassName?: string;
   /** The sides that are tried, in order. */

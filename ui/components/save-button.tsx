@@ -52,7 +52,7 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
   return (
     <div className="btn-group">
       {saveButton}
-      {/* Its class is fixed: the menu's script keeps one of its own there while the menu is open. */}
+      {/* The button's class never changes: the menu's script keeps one of its own there while the menu is open. */}
       <button
         ref={toggle}
         type="button"

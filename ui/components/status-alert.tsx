@@ -12,7 +12,7 @@ const ICONS_BY_TONE = {
 
 export interface StatusAlertProps extends ComponentProps<'div'> {
   tone: keyof typeof ICONS_BY_TONE;
-  /** In place of the one that goes with the tone. */
+  /** An icon in place of the tone's own. */
   icon?: string;
   onClose?(): void;
 }

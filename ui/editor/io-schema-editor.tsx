@@ -59,7 +59,7 @@ export function SimpleInputSchema({ ioSchema, simpleValueName }: IOSchemaEditorP
     ioSchema({ ...ioSchema(), type: IOSchemaType.simple, fields });
   }
 
-  // Both ways, so that a schema that is loaded again shows, and is not overwritten by the next key.
+  // Follows the schema both ways: one that is loaded again shows, and the next key does not overwrite it.
   useEffect(() => {
     description(simpleValueOf(completeSchema(ioSchema())).description);
     const edits = description.subscribe((text) => change({ description: text }));

@@ -4,7 +4,7 @@ import { SCROLLABLE } from '../components/scrollable';
 import { PlainText } from '../mentions/plain-text';
 import type { MarkdownEditorProps } from './rich-text-editor';
 
-// Beyond these, the browser's own text field freezes the window as well.
+// The limits beyond which the browser's own text field freezes the window as well.
 const EDITABLE_LENGTH_MAX = 500_000;
 const EDITABLE_LINES_MAX = 20_000;
 

@@ -87,7 +87,7 @@ function FormattedTextEditor(props: MarkdownEditorProps & Pick<MarkdownPluginPro
             {mentions && <MentionsPlugin mentionsOpen={mentionsOpen} groupId={groupId} />}
             <EditorAutoLinkPlugin />
             <MarkdownPlugin markdownObs={value} onRefused={props.onRefused} />
-            {/* After the text has been read, or there would be no end to put the caret at. */}
+            {/* Stands after the plugin that reads the text, or there would be no end to put the caret at. */}
             {props.autoFocus && <AutoFocusPlugin defaultSelection="rootEnd" />}
             <MarkdownShortcutPlugin transformers={customMarkdownTransformers} />
             <CheckListPlugin />

@@ -1,6 +1,6 @@
 import { type MentionLink, parseMentionUrl } from '../../sdk/mentions/links';
 
-/** What a match of `mentionRegex` is called, and its mention if it names a record. */
+/** The label of a match of `mentionRegex`, and its mention if it names a record. */
 export function readLegacyToken([, kind = '', name = '', id]: readonly string[]): {
   label: string;
   link?: MentionLink;

@@ -111,7 +111,7 @@ function Link({ node: _node, href = '', ...attributes }: ComponentProps<'a'> & E
   );
 }
 
-/** Followed as a link, the fragment would be taken for a route and replace the screen. */
+/** Scrolls to a footnote: followed as a link, its fragment would be taken for a route and replace the screen. */
 function jumpInText(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
   const link = event.currentTarget;
@@ -122,7 +122,7 @@ function jumpInText(event: MouseEvent<HTMLAnchorElement>): void {
     ?.scrollIntoView({ block: 'nearest' });
 }
 
-/** The text may be anybody's, and any other target is a file on this device or on a network share. */
+/** Whether a link may be followed. Anybody may have written it, and others lead to files or network shares. */
 function isWebAddress(url: string): boolean {
   return ['http:', 'https:'].includes(schemeOf(url));
 }

@@ -36,7 +36,7 @@ export function MentionChip({ kind, id, label }: MentionLink) {
     );
   }
 
-  // On the way down, since an editor around the chip would get the event first on its way up.
+  // Handles events on their way down: on the way up, an editor around the chip would get them first.
   function open(event: SyntheticEvent): void {
     event.preventDefault();
     event.stopPropagation();

@@ -43,7 +43,7 @@ export class MentionResolver {
     return this.#placesByKey.get(keyOf(ref, group));
   }
 
-  /** Never fails: what could not be asked counts as found nowhere, and is not remembered. */
+  /** Finds the nearest place. Never fails: a reference that could not be asked for counts as found nowhere, for now. */
   async resolve({ kind, id }: MentionRef, group: string): Promise<NearestPlace> {
     const ref = { kind, id };
     const cached = this.cached(ref, group);

@@ -1,4 +1,4 @@
-// What chips, the chooser and the picker all show of a mentioned record.
+// The parts of a mentioned record that chips, the chooser and the picker all show.
 import type { MentionPlace } from '../../sdk/contracts/system/mentions-shape';
 import { glyphOf, Icon } from '../components/icon';
 

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { useGrowingItems } from '../components/lists/growing-list';
 
-/** Long enough for an abridged text with its note, which nobody would find further down. */
+/** A part of a long text, as it is drawn. An abridged text with its note fits: nobody would find that further down. */
 const PART = /.{1,21000}/gs;
 
 /** A text as it is written, of any length: it draws more as the user nears the end. */

@@ -5,7 +5,7 @@ const PARAGRAPH_MARKS_MAX = 4000;
 const LINE_MARKS_MAX = 1000;
 
 const LONG_WORD = /\S{2000}/;
-/** Where a paragraph surely ends: at an empty line, or at the next item of a bulleted list. */
+/** The sure ends of a paragraph: an empty line, or the next item of a bulleted list. */
 const PARAGRAPH_END = /\n(?=[^\S\n]*\n| {0,3}[-*+] \S)/;
 const MARK = /[*_~`=<>&\\[\]@|\t]|www\.|https?:/g;
 

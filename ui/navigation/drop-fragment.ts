@@ -1,4 +1,4 @@
-/** Leaves no entry in the history, and tells no listener of the fragment. */
+/** Drops the address's fragment, without an entry in the history, and without telling its listeners. */
 export function dropFragment(
   location: Pick<Location, 'href'> = window.location,
   history: Pick<History, 'state' | 'replaceState'> = window.history,

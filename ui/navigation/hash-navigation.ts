@@ -30,14 +30,14 @@ export function initializeHashNavigation(): void {
   });
 }
 
-/** Any client may have stored any value. A new device must not open on the form that has let it in. */
+/** The route that another device was on last, but for the form that has let this device in. */
 function routeOfLastDevice(): string {
   const stored: unknown = _mainContentPath();
   if (typeof stored !== 'string') return '';
   return stored === IDENTITY_PAIR_PATH ? IDENTITY_DEVICES_PATH : stored;
 }
 
-/** In place: with an entry of its own in the history, "back" would only lead here again. */
+/** Sets the fragment without an entry in the history, by which "back" would only lead here again. */
 function correctFragment(): void {
   const route = mainContentPath();
   if (!isFragmentAt(route)) window.history.replaceState(window.history.state, '', addressOf(route));

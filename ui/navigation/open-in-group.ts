@@ -40,7 +40,7 @@ export async function openInGroup(path: string, groupId: string): Promise<boolea
   return true;
 }
 
-/** After the reload of a switch, opens the route for which it was made. */
+/** Opens the route for which the group was switched, after the reload. */
 export async function resumeGroupNavigation(): Promise<void> {
   const pending = takePendingNavigation();
   if (!pending) return;

@@ -15,7 +15,7 @@ export interface PaletteCommand {
 }
 
 export const isCommandPaletteOpen = observable(false);
-/** What has been typed into the palette, once the typing has paused. */
+/** The text typed into the palette, once the typing has paused. */
 export const commandSearchQuery = observable('');
 
 const commandsById = new Map<string, PaletteCommand>();

@@ -9,7 +9,7 @@ export type ConsoleDock = 'bottom' | 'left' | 'right';
 export interface ConsolePanelState {
   expanded: boolean;
   dock: ConsoleDock;
-  /** In pixels, like `sideWidth`. */
+  /** The panel's height at the bottom, in pixels, as is `sideWidth`. */
   bottomHeight: number;
   sideWidth: number;
   maximized: boolean;

@@ -11,7 +11,7 @@ import { ROUTED_SCREENS } from './screens';
 /** Registers the window's commands, keys and screens. The palette lists commands in this order. */
 export function installShell(): void {
   registerBuiltInCommands();
-  // Before the console's command: it listens for its own key, and would be toggled twice.
+  // Binds the keys of the commands so far. The console's command listens for its own key, and would be toggled twice.
   initializeCommandPalette();
   initializeOperatorConsole();
   registerLayoutCommands();

@@ -4,7 +4,7 @@ import { colorMode } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
 import { MENU_SURFACE_OFFSET, menuSurfaceClassName } from '../components/menu-surface';
 
-/** What opens below a button of the strip. It stands beside that button, in an `orvel-strip-anchor`. */
+/** The surface that opens below a button of the strip. It stands beside that button, in an `orvel-strip-anchor`. */
 export function StripSurface({ className, style, ...props }: ComponentProps<'div'>) {
   const [mode] = useObservable(colorMode);
   return (
@@ -16,7 +16,7 @@ export function StripSurface({ className, style, ...props }: ComponentProps<'div
   );
 }
 
-/** A click beside it closes it, and does nothing else. */
+/** A menu of the strip. A click beside it closes it, and does nothing else. */
 export function StripMenu({
   style,
   onClose,

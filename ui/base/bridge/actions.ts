@@ -63,7 +63,7 @@ function typeIntoField(
   field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-/** As if it were pasted: an editor keeps a document of its own, which only its events change. */
+/** Pastes a text into an editor, which keeps a document of its own that only its events change. */
 async function typeIntoContent(element: Element, text: string, clear: boolean): Promise<void> {
   const selection = window.getSelection();
   selection?.selectAllChildren(element);

@@ -11,7 +11,7 @@ const MAX_ELEMENT_TEXT_LENGTH = 100;
 
 type HiddenTest = (element: Element | null) => boolean;
 
-/** What a user would see of the page, and what they could act on. */
+/** The text of the page that a user would see, and the elements that they could act on. */
 export function getUIState({ includeRects = false } = {}): UIStateSnapshot {
   const { href, hash, pathname } = location;
   const isHidden = hiddenTest();

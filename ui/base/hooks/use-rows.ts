@@ -23,7 +23,7 @@ export interface RowsState<Row> {
   error?: Error;
 }
 
-/** An app that starts again, as for somebody who is let back into its group, tells of no change. */
+/** The pause after a failure. Nothing tells when an app runs again whose user was let back into its group. */
 const RETRY_MS = 2000;
 
 /** The matching rows, listed again whenever the table changes, and after a failure until it has passed. */
@@ -60,7 +60,7 @@ export function useRows<Row>(
     function subscribe(): ChangeSubscription {
       const request = () => void reload();
       const made = table.dataChanged.subscribe(request, { onReconnect: request });
-      // What changed before the subscription took effect was not heard.
+      // Listed once more: a change before the subscription took effect was not heard.
       void made.ready?.then((isAccepted) => isAccepted && request());
       return made;
     }

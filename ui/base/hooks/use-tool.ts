@@ -20,7 +20,7 @@ export interface ToolControls<Args extends unknown[], Result> {
   reset(): void;
 }
 
-/** Every call runs to its end and reaches the callbacks; only the latest reaches the state. */
+/** Calls a tool, and keeps the state of the latest call. Earlier ones still end, and reach the callbacks. */
 export function useTool<Args extends unknown[], Result>(
   call: (...args: Args) => Promise<Result>,
   options?: ToolOptions<Args, Result>,

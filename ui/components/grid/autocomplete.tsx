@@ -20,9 +20,9 @@ export interface AutocompleteProps<Option> {
   getOptionLabel(option: Option): string;
   /** The control never changes `value` itself. */
   onChange(option: NoInfer<Option> | null): void;
-  /** Gives the choices in place of `options`. A new function loads them again, so keep it stable. */
+  /** Loads the choices, in place of `options`. A new function loads them again, so keep it stable. */
   loadOptions?: LoadOptions<Option>;
-  /** How many characters must be typed before choices are offered. */
+  /** The number of characters that must be typed before choices are offered. */
   minLength?: number;
   maxResults?: number;
   debounceMs?: number;
@@ -86,7 +86,7 @@ export function Autocomplete<Option>(props: AutocompleteProps<Option>) {
     setList(CLOSED);
   }
 
-  /** Nothing for a key that keeps its usual meaning. */
+  /** The action of a key; nothing for one that keeps its usual meaning. */
   function actionOf(key: string): (() => void) | undefined {
     const { activeIndex, query } = list;
     const lastIndex = choices.length - 1;
@@ -184,7 +184,7 @@ export function Autocomplete<Option>(props: AutocompleteProps<Option>) {
   );
 }
 
-/** What the list offers for the query, or the line that says why it offers nothing. */
+/** The choices for the query, or the line that says why there are none. */
 function useChoices<Option>(
   props: AutocompleteProps<Option>,
   query: string,

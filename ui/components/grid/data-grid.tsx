@@ -138,7 +138,7 @@ export function DataGrid<Row>(props: DataGridProps<Row>) {
   );
 }
 
-/** While the focus is in the table the order is frozen, so that no row moves away under an edit. */
+/** The rows in their order, which is frozen while the focus is in the table: no row moves away under an edit. */
 function useRowOrder<Row>(props: DataGridProps<Row>) {
   const { columns, rowKey } = props;
   const liveRows = useLiveValue(props.rows);

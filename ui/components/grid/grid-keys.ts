@@ -33,7 +33,7 @@ export function focusAndSelect(control: HTMLElement): void {
   if (isTextControl(control)) control.select();
 }
 
-/** Left and Right first move the caret to the edge of a text. */
+/** Whether a key leads out of a cell's control. Left and Right first move the caret to the edge of a text. */
 function leavesControl(key: string, control: HTMLElement): boolean {
   if (key === 'Enter') return !(control instanceof HTMLButtonElement);
   if (key === 'ArrowUp' || key === 'ArrowDown') return true;

@@ -24,7 +24,7 @@ export interface GridColumn<Row> {
   align?: CSSProperties['textAlign'];
   sortable?: boolean;
   getValue?(row: Row): unknown;
-  /** What to sort by, where that is not the value. */
+  /** The value to sort by, where that is another. */
   sortValue?(row: Row): unknown;
   editable?: boolean | ((row: Row) => boolean);
   /** The choices of a "select" column. */

@@ -1,11 +1,11 @@
 export interface EmptyListProps {
-  /** There may be items that the search does not find. */
+  /** A search has found nothing, though there may be items. */
   isSearch: boolean;
   /** The search field makes an item of what is typed there. */
   canCreate: boolean;
 }
 
-/** What a screen says below a search field that finds nothing. */
+/** The line below a search field that finds nothing. */
 export function EmptyList({ isSearch, canCreate }: EmptyListProps) {
   return (
     <p className="text-body-secondary text-center py-4 mb-0" role="status">

@@ -8,7 +8,7 @@ export interface LazyListProps<Item> {
   filterItems?(items: Item[]): Item[];
   /** A change restarts the list. */
   resetTrigger?: unknown;
-  /** From 0 to 1: how far down the user scrolls before the next page loads. */
+  /** The part of the list, from 0 to 1, that the user scrolls past before the next page loads. */
   scrollThreshold?: number;
   loadingIndicator?: ReactNode;
   endOfList?: ReactNode;
@@ -32,7 +32,7 @@ export function LazyList<Item>({
   const wrapper = useRef<HTMLDivElement>(null);
   const { pages, shownItems, status } = usePages({ ...paging, fillCount: FILL_COUNT });
 
-  // What scrolls may be the wrapper, anything around it, or the page.
+  // Listens on the document: the wrapper may scroll, anything around it, or the page.
   useEffect(() => {
     function loadWhenFarDown({ target }: Event): void {
       const scroller = target instanceof Element ? target : document.documentElement;

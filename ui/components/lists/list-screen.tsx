@@ -12,7 +12,7 @@ export interface ListScreenProps<T extends Row> extends Omit<TableSearch<T>, 'se
   renderItem(row: T): ReactNode;
   /** Creates a record from the search text, on Enter. It tells its own failures, and answers `false` then. */
   newRecord?(text: string): unknown;
-  /** What the search field calls the records. Without it, the table's name. */
+  /** The name of the records in the search field. Without it, the table's. */
   placeholderName?: string;
   /** A change loads the rows again. */
   revision?: number;
@@ -33,7 +33,7 @@ export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
   );
   const prompt = `${newRecord ? 'Search or create' : 'Search'} ${placeholderName || table.metaData.name}`;
 
-  // On the press: the release may be that of an Enter which closed a dialog over this field.
+  // Acts on the press of Enter: the release may be that of one which closed a dialog over this field.
   async function createOnEnter({ key, nativeEvent }: KeyboardEvent): Promise<void> {
     const text = search().trim();
     if (key !== 'Enter' || nativeEvent.isComposing || !newRecord || !text) return;

@@ -18,7 +18,7 @@ export interface SortableListProps<Item extends SortableItem> {
   items: readonly Item[] | Subscribable<readonly Item[]>;
   /** Draws an item: the outermost element must carry the item's id, and the drag handle the class `sortHandle`. */
   renderItem(props: { item: Item; listId: string; sortHandle: string }): ReactNode;
-  /** Anything but "asc" puts larger sort orders first. */
+  /** The order of the list. Anything but "asc" puts larger sort orders first. */
   sortDirection?: string;
   dragHandleClassName?: string;
   /** Lists of the same group exchange items. */

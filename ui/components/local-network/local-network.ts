@@ -39,7 +39,7 @@ export function setLocalNetworkConnectHandler(handler: () => unknown): void {
   connectHandler = handler;
 }
 
-/** Never fails: the host tells the outcome through `lastResult`. */
+/** Has the host connect. Never fails: the outcome is told through `lastResult`. */
 export async function connectOnLocalNetwork(): Promise<void> {
   try {
     await connectHandler?.();

@@ -66,7 +66,7 @@ function $lastItemOf(list: LexicalNode | null): ListItemNode | undefined {
   return $lastItemOf(item.getLastChild()) ?? item;
 }
 
-/** Where the text of a list's last item begins in its line of markdown. */
+/** The column at which the text of a list's last item begins in its line of markdown. */
 function $textColumnOf(item: ListItemNode): number {
   const list = item.getParent();
   let marker = '- ';

@@ -16,13 +16,13 @@ const INDENTATION_MAX = 100;
 const LINK_TEXT = String.raw`(?:\\.|[^[\]\\]|\[[^[\]]*\])+?`;
 const UNESCAPED = String.raw`(?<=(?<!\\)(?:\\\\)*)`;
 
-/** The library's begins at the first bracket of a line, within the bold text of "**[1]** [a](https://a.org)". */
+/** A link from its own bracket on. The library's begins at the line's first: "**[1]** [a](https://a.org)". */
 const WHOLE_LINK: Transformer = {
   ...LINK,
   importRegExp: new RegExp(UNESCAPED + LINK.importRegExp?.source.replace('.+?', () => LINK_TEXT)),
 };
 
-/** The library's takes a backslash at the end of a line for the mark of a break, and does not show it. */
+/** A quote of several lines. The library's form loses a backslash at the end of one. */
 const QUOTE_LINES: ElementTransformer = {
   ...QUOTE,
   replace(line, children, match, isImport) {
@@ -35,7 +35,7 @@ const QUOTE_LINES: ElementTransformer = {
 
 const LEFT_OUT: Transformer[] = [HEADING, LINK, QUOTE];
 
-/** What the editor reads, writes and takes as a shortcut. The first form that fits wins. */
+/** The forms of markdown that the editor reads, writes and takes as shortcuts. The first that fits wins. */
 export const customMarkdownTransformers = [
   MENTION_LINK,
   LEGACY_TOKEN,
@@ -47,7 +47,7 @@ export const customMarkdownTransformers = [
   VERBATIM_TEXT,
 ].map(limitIndentation);
 
-/** Thousands of list levels would overflow the stack and leave the editor empty: they stay text. */
+/** Leaves deeply indented lines as text: thousands of list levels would leave the editor empty. */
 function limitIndentation(form: Transformer): Transformer {
   if (form.type !== 'element') return form;
   const { source, flags } = form.regExp;

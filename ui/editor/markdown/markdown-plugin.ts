@@ -29,14 +29,14 @@ const READING_TAG = 'reading';
 
 export interface MarkdownPluginProps {
   markdownObs: MarkdownValue;
-  /** Told of a text that would freeze the editor. It is not read, and nothing is written any more. */
+  /** Called for a text that would freeze the editor. It is not read, and nothing is written any more. */
   onRefused(): void;
 }
 
 /** Keeps the editor's document and the markdown in an observable in step. */
 export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) {
   const [editor] = useLexicalComposerContext();
-  // Each direction acts only on a text that differs from this one, so neither echoes the other.
+  // The text that was read or written last. A text equal to it is left alone, so neither direction echoes the other.
   const lastExchanged = useRef('');
   const latestOnRefused = useLatest(onRefused);
 

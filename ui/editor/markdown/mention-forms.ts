@@ -29,7 +29,7 @@ export const LEGACY_TOKEN: TextMatchTransformer = {
   },
 };
 
-/** One for a line that is read, and one for the text before the caret. */
+/** Makes the two patterns of a form: for a line that is read, and for the text before the caret. */
 function patternsOf({ source }: RegExp) {
   return { importRegExp: new RegExp(source), regExp: new RegExp(`${source}$`) };
 }

@@ -66,7 +66,7 @@ function $amongWords(node: TextNode): TextNode {
   });
 }
 
-/** Has only the formats that reach it without a gap. */
+/** The next word after a text, with only those of its formats that reach the text without a gap. */
 function $wordAfter(node: TextNode): LexicalNode | null {
   const blanks: TextNode[] = [];
   let word = $textAfter(node);
@@ -77,7 +77,7 @@ function $wordAfter(node: TextNode): LexicalNode | null {
   return Object.create(word, { hasFormat: { value: hasFormat } });
 }
 
-/** An address in code is a node of its own, but two pieces of code side by side would be read as one. */
+/** Writes code, with all its neighbours of the same format as one piece: side by side, they would be read as one. */
 function $codeToText(node: TextNode, write: (code: string) => string): string {
   if ($isSameCode(node, $textAfter(node))) return ''; // the last node writes them all
   let code = node.getTextContent();
@@ -89,7 +89,7 @@ function $codeToText(node: TextNode, write: (code: string) => string): string {
   return write('\0').replace('`\0`', () => toCodeSpan(code));
 }
 
-/** The library would take a longer fence, which opens a block where a line begins with three marks. */
+/** Code between the shortest marks that it does not hold itself. Three at the start of a line would open a block. */
 function toCodeSpan(code: string): string {
   const runs = new Set(code.match(/`+/g));
   let fence = '`';

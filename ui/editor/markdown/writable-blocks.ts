@@ -35,7 +35,7 @@ export function registerWritableBlocks(editor: LexicalEditor): () => void {
   };
 }
 
-/** A list stands by itself, with the rest of the quote before and after it. */
+/** Splits a quote at its lists, which then stand by themselves. */
 function $flattenQuote(quote: QuoteNode): void {
   const children = quote.getChildren();
   if (!children.some(isBlock)) return;
@@ -98,7 +98,7 @@ function $toLines(nodes: readonly LexicalNode[]): LexicalNode[] {
   return lines;
 }
 
-/** A picture with a link leaves an empty one, which nobody could see or follow. */
+/** Names an empty link by its address. A pasted picture with a link leaves one, which nobody could see or follow. */
 function $nameLink(link: LinkNode): void {
   if (link.isEmpty()) link.append($createTextNode(link.getURL()));
 }

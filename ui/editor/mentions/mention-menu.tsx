@@ -17,7 +17,7 @@ export interface MentionMenuProps {
   selectOptionAndCleanUp(option: MentionOption): void;
 }
 
-// As in the style sheet.
+// The sizes that the style sheet gives the menu.
 const PANEL_WIDTH_PX = 300;
 const PANEL_GAP_PX = 8;
 const WINDOW_MARGIN_PX = 12;

@@ -1,4 +1,4 @@
-// What the mention picker makes of the text before the caret, and of a search's answer.
+// Reads the mention picker's query before the caret, and chooses what it shows of a search's answer.
 import type { MenuTextMatch } from '@lexical/react/LexicalTypeaheadMenuPlugin';
 import type { MentionResult } from '../../../sdk/contracts/system/mentions-shape';
 import { ANY_MENTION_KIND, MENTION_KIND_FILTER_PATTERN } from '../../../sdk/mentions/kinds';
@@ -46,7 +46,7 @@ export function parseQuery(query: string): ParsedQuery {
     : { trigger, text: rest };
 }
 
-/** What to show. A record's id picks that record by itself, but only once, so that undo works. */
+/** The results to show. A record's id picks that record by itself, but only once, so that undo works. */
 export function pickerOptions(
   query: string | null,
   search: MentionSearch,

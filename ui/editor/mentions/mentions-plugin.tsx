@@ -106,7 +106,7 @@ function useSearch(query: string | null, groupId: string | undefined): MentionSe
     let isOutdated = false;
     const timer = setTimeout(() => {
       void runSearch(query, groupId).then((answer) => {
-        // At once: an arrow key that came before the new list is shown would be meant for the old one, and be lost.
+        // Drawn at once: an arrow key that came before would be meant for the old list, and be lost.
         if (!isOutdated) flushSync(() => setSearch(answer));
       });
     }, TYPING_PAUSE_MS);

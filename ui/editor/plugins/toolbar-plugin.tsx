@@ -104,7 +104,7 @@ export function ToolbarPlugin({
 
 /** The selection's text formats and the type of its list. */
 function useStylesOfSelection(editor: LexicalEditor): string[] {
-  // One text, so that a keystroke that changes none of them renders nothing.
+  // All styles in one text, so that a keystroke that changes none of them renders nothing.
   const [styles, setStyles] = useState('');
 
   useEffect(() => {

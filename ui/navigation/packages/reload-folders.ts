@@ -2,7 +2,7 @@ import { reloadPackagesOnPageRefresh } from '../../../sdk/data/packages/preferen
 import { sleep } from '../../../sdk/util/timers';
 import { packagesContract } from '../../clients/packages';
 
-/** After this long the window starts anyway, while the host goes on. */
+/** The longest that the window waits for the host, which then goes on by itself. */
 const WAIT_MS = 30_000;
 
 /** Has the host read its package folders again, so that reloading the window shows a new build. */

@@ -33,7 +33,7 @@ interface LoadedRoutes {
 }
 
 const { runtimeStates } = packagesContract.observables;
-/** One package's steps take turns, so that an older entry or bundle never lands after a newer. */
+/** The queue in which one package's steps take turns: no older entry or bundle lands after a newer. */
 const stepsByPackageId = new KeyedQueue();
 const loadedRoutesByPackageId = new Map<string, LoadedRoutes>();
 let loadCount = 0;
@@ -55,7 +55,7 @@ let firstLoad: Promise<void> | undefined;
 export async function loadAllRoutes(): Promise<true | undefined> {
   if (firstLoad !== undefined) return undefined;
   firstLoad = loadInstalledPackages();
-  // Already now: the host may be installing a package while the window starts.
+  // Subscribed to before the load ends: the host may be installing a package while the window starts.
   Packages().dataChanged.subscribe(
     ({ dataObject }) => {
       if (dataObject.packageId) refreshAppEntry(dataObject.packageId);
@@ -102,7 +102,7 @@ function refreshAppEntry(packageId: string): void {
   });
 }
 
-/** The host may have lacked the files of a package until now, or have run another version. */
+/** Loads what the host runs by now: it may have lacked the files of a package, or have run another version. */
 function followHost(states: PackageRuntimeStates = {}): void {
   for (const { packageId } of allPackages()) {
     const state = states[packageId];
@@ -117,7 +117,7 @@ function followHost(states: PackageRuntimeStates = {}): void {
   }
 }
 
-/** The user has just agreed to them, perhaps on another device. */
+/** Loads the routes of all packages once the user has agreed to run them, perhaps on another device. */
 function loadMissedRoutes(): void {
   for (const { packageId } of allPackages()) reloadRoutesBundle(packageId);
 }
@@ -149,7 +149,7 @@ async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
   console.log(`loading routes bundle for ${owner.name}`);
   try {
     const version = await resolveRunnableVersion(owner);
-    // Whoever has not consented is asked when they open one of its apps.
+    // Somebody who has not consented is asked when they open one of its apps.
     if (version && (await mayRunScreens(version.dataContext)))
       await registerRoutesOf(owner, version);
   } catch (error) {

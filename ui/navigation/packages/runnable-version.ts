@@ -26,7 +26,7 @@ export async function resolveRunnableVersion(
   }
 }
 
-/** The same, but it fails with the reason why a version may not run. */
+/** The version whose screens may run. Fails with the reason why it may not. */
 export async function findRunnableVersion({
   packageId,
 }: NamedPackage): Promise<RunnableVersion | undefined> {

@@ -21,7 +21,7 @@ const RESERVED_WORDS = ['pair', 'accept', 'invite', 'share', 'new'];
 export type IdentitySection = (typeof SECTIONS)[number];
 export type ActivityFilterType = (typeof FILTER_TYPES)[number];
 
-/** What the identity screen shows for a route. */
+/** The part of the identity screen that a route leads to. */
 export interface IdentityLocation {
   section: IdentitySection;
   pathname: string;
@@ -35,7 +35,7 @@ export interface IdentityLocation {
   activityFilter: { type?: ActivityFilterType; groupId?: string };
 }
 
-/** Nothing for a route of another app. */
+/** Reads a route of the identity screen; nothing for one of another app. */
 export function parseIdentityLocation(route?: string): IdentityLocation | undefined {
   const { pathname, query } = parseRoute(canonicalizeRoute(route));
   const [app, sectionName, next] = pathname.split('/').filter(Boolean);

@@ -2,7 +2,7 @@ import type { ZodTypeAny } from 'zod';
 
 export type UIProps = Record<string, unknown>;
 
-/** What a view is looked up by. A kind that is left out, or is "*", matches any. */
+/** The properties by which a view is looked up. A kind that is left out, or is "*", matches any. */
 export interface UIRouteRequest {
   path?: string;
   /** "screen" for a whole screen, "field" for the viewer or editor of one value. */

@@ -16,7 +16,7 @@ const TITLE_MAX_LENGTH = 200;
 
 let isSingleTabMode = false;
 
-/** While it is on, a new tab takes the place of the active one. */
+/** Switches to a mode in which a new tab takes the place of the active one. */
 export function setSingleTabMode(isOn: boolean): void {
   isSingleTabMode = isOn;
 }

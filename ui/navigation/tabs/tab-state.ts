@@ -48,7 +48,7 @@ export function getActiveTab(): Tab | undefined {
 function restore(): void {
   const { tabs, activeId } = restoreNavigationState(readStoredTabs(), storedActiveId());
   activeTabs(tabs);
-  // The screen that has held up the last window would hold up each one, and nobody could close it.
+  // Begins on the launcher after a hang: the screen that has held up the last window would hold up each one.
   if (isWindowHung()) {
     isWindowHung(false);
     _mainContentPath('');
@@ -58,7 +58,7 @@ function restore(): void {
   currentRoute.subscribe((route) => isSwitchingGroup() || _mainContentPath(route));
 }
 
-/** Any client may have stored any value, and one bad tab must not keep the window from starting. */
+/** The stored tabs, but for bad ones: any client may store any value, and none may keep the window from starting. */
 function readStoredTabs(): Tab[] {
   const stored: unknown = storedTabs();
   return Array.isArray(stored) ? stored.flatMap((tab) => tabSchema.safeParse(tab).data ?? []) : [];

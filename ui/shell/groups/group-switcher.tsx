@@ -29,7 +29,7 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
   const { isOpen, close, rootProps, toggleProps } = useDropdown();
   // The active group's own store has named it already when the window is first drawn.
   const active = [...rows, ...groups()].find(({ groupId }) => groupId === activeId) ?? PERSONAL;
-  // Another member has named it, and every window shows it.
+  // Abridged, since another member has named the group, and every window shows that.
   const activeName = abridged(active.name, SUMMARY_MAX_LENGTH);
   const label = `Current group: ${activeName}`;
 

@@ -9,7 +9,7 @@ export interface ConsoleDividerProps {
   onResize(size: number): void;
 }
 
-/** Neither the console nor the tabs can be dragged smaller. */
+/** The smallest size to which the console and the tabs can be dragged. */
 export const MIN_PANE_PX = 120;
 
 const KEY_STEP_PX = 20;

@@ -4,7 +4,7 @@ import { countOf } from '../../../sdk/util/text';
 import { describeAppUpdateStatus, hasAppUpdate } from '../../clients/app-updates';
 import type { NetworkStatusState } from '../../clients/network-status';
 
-/** What the network button shows: either an icon or a mark, and small numbers around it. */
+/** The look of the network button: either an icon or a mark, and small numbers around it. */
 export interface NetworkStatusPresentation {
   label: string;
   iconClass?: string;
@@ -63,7 +63,7 @@ export function withAppUpdate(
   };
 }
 
-/** What only a person can put right. */
+/** The faults of synchronisation that only a person can put right. */
 export function attentionTexts({ status, missingChangeCount = 0 }: NetworkStatusState): string[] {
   const stuckCount = status?.stuckRecoveryCount ?? 0;
   return [

@@ -33,7 +33,7 @@ function Palette() {
     return () => clearTimeout(timer);
   }, [text]);
 
-  // On the document, so that the keys still work after a click on a heading has taken the focus.
+  // Listens on the document, so that the keys still work after a click on a heading has taken the focus.
   useEffect(() => {
     function handleKey(event: KeyboardEvent): void {
       if (event.isComposing) return;
@@ -97,7 +97,7 @@ function Palette() {
   );
 }
 
-/** Closing empties the query, and a text that came after that would greet the next opening. */
+/** Takes over the typed text, unless the palette has closed: it would greet the next opening. */
 function commitQuery(text: string): void {
   if (isCommandPaletteOpen()) commandSearchQuery(text);
 }

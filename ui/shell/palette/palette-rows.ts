@@ -17,7 +17,7 @@ export interface PaletteRow {
   run(): void;
 }
 
-/** What a text finds, in the order in which it is listed: apps, then commands by their category. */
+/** The rows that a text finds: apps, then commands by their category. */
 export function findPaletteRows(text: string, catalog: readonly AppCatalogEntry[]): PaletteRow[] {
   const wanted = text.toLowerCase();
   const apps = catalog.filter(({ name, displayName, packageName }) =>

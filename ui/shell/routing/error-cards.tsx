@@ -1,4 +1,4 @@
-// What a package's author sees in place of a view that cannot be shown.
+// The cards that a package's author sees in place of a view that cannot be shown.
 import type { ReactNode } from 'react';
 import { toJSON } from '../../../sdk/util/serial-json';
 import { ErrorBoundary, type ErrorBoundaryProps } from '../../components/error-boundary';

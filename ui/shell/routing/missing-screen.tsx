@@ -10,7 +10,7 @@ import {
 } from '../../navigation/packages/missing-routes';
 import { FailureCard, RetryButton } from './error-cards';
 
-/** In place of a package's screen to which no route leads. */
+/** Says why a package's screen is missing, and asks for the user's consent if that is all it takes. */
 export function MissingScreen({ packageId }: { packageId: string }) {
   const [tryCount, setTryCount] = useState(0);
   // Changes with each of the package's rows that arrives, so that the reason is looked up again.
@@ -34,7 +34,7 @@ export function MissingScreen({ packageId }: { packageId: string }) {
   );
 }
 
-/** The answer may also come from another tab or device. */
+/** Asks whether to open the apps of a group. The answer may also come from another tab or device. */
 function ConsentQuestion({
   heading,
   text,

@@ -85,7 +85,7 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
   );
 }
 
-/** A built-in view has none. */
+/** The package that a view belongs to. A built-in one has none. */
 function useOwner(orvelUIId: string) {
   const [routes] = useObservable(orvelUIRoutes);
   const [packages] = useObservable(allPackages);

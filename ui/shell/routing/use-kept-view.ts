@@ -31,7 +31,7 @@ export function useKeptView(latest: IOrvelUI | undefined) {
     view,
     isKept,
     showLatest: () => setView(latest),
-    // As the event comes in: the editor's library keeps it to itself.
+    // Noted on the events' way in: on the way out, the editor's library keeps them to itself.
     typingProps: { onInputCapture: noteTyping, onPasteCapture: noteTyping },
   };
 }

@@ -79,7 +79,7 @@ interface MenuContentProps extends OpenTabs {
   close(): void;
 }
 
-/** What the open menu holds: the tabs, or the notifications. It begins anew, with the tabs, at each opening. */
+/** The content of the open menu: the tabs, or the notifications. Each opening begins with the tabs. */
 function MenuContent({ tabs, shown, summary, close }: MenuContentProps) {
   const [view, setView] = useState<'menu' | 'notifications' | 'back'>('menu');
   if (view === 'notifications') {

@@ -42,7 +42,7 @@ export function TabPane(props: TabContentProps) {
   );
 }
 
-/** Whoever comes back to a tab types on where they were: a hidden field loses the focus. */
+/** Gives a tab that is shown again the focus that it has lost, so that its user types on where they were. */
 function useReturningFocus(isActive: boolean) {
   const lastFocused = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
@@ -57,7 +57,7 @@ function useReturningFocus(isActive: boolean) {
   };
 }
 
-/** Nothing until the tab is first shown, so restored tabs cost nothing at the start. */
+/** The screen of a tab; nothing until that is first shown, so restored tabs cost nothing at the start. */
 export function TabContent({ tab, isMobile, isActive }: TabContentProps) {
   if (isActive) initializedTabs.add(tab.tabId);
   if (!initializedTabs.has(tab.tabId)) return null;

@@ -33,7 +33,7 @@ export function TabStrip({ tabs, shown }: OpenTabs) {
   );
 }
 
-/** Titles, icons and the controls beside the row get their widths one after another. */
+/** Keeps the shown tab in sight: titles, icons and controls get their widths one after another. */
 function useShownTabInSight(tabsKey: string): RefObject<HTMLElement | null> {
   const row = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the row's tabs
@@ -73,7 +73,7 @@ function StripTab({ tab, isActive }: { tab: Tab; isActive: boolean }) {
   );
 }
 
-/** The row has no scroll bar, and most mice have no sideways wheel. */
+/** Scrolls the row by an ordinary wheel: there is no scroll bar, and most mice have no sideways one. */
 function scrollSideways({ currentTarget, deltaY }: WheelEvent): void {
   currentTarget.scrollLeft += deltaY;
 }
