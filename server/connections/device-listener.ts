@@ -11,7 +11,7 @@ import { getTrustLevelFn, type TrustFunction } from '../../sdk/device-links/trus
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { ListenerGuard, type Visit } from './listener-guard';
-import { getServerPort, noteOtherListenerPort } from './local-addresses';
+import { getServerPort } from './local-addresses';
 
 export interface DeviceListenerOptions {
   port: number;
@@ -25,23 +25,14 @@ const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 const PING_TIMEOUT_MS = 5 * 60_000;
 
 /**
- * Starts the listener for other devices once the runtime has booted. Where another account of this
- * machine has the usual port, any other does: this device publishes its addresses.
+ * Starts the listener for other devices once the runtime has booted. Where another account of this machine has its
+ * port, this device can still dial others.
  */
 export async function setupWebsocketConnectionsServer(): Promise<void> {
   const manager = await connectionManagerPromise;
   const me = await getMe();
   if (manager.onDisposed()) return;
-  const getTrustLevel = getTrustLevelFn(me);
-  try {
-    await listenForDevices(manager, { port: getServerPort(), getTrustLevel });
-  } catch (error) {
-    if (Object(error).code !== 'EADDRINUSE' || process.env.SOCKET_SERVER_PORT) throw error;
-    const server = await listenForDevices(manager, { port: 0, getTrustLevel });
-    const { port } = Object(server.address());
-    noteOtherListenerPort(port);
-    console.log(`Port ${getServerPort()} is taken, so other devices reach this one on ${port}`);
-  }
+  await listenForDevices(manager, { port: getServerPort(), getTrustLevel: getTrustLevelFn(me) });
 }
 
 /** Accepts other devices for the manager, until it is disposed. */

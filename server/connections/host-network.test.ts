@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { createServer } from 'node:net';
 import { test } from 'node:test';
 import { announceNetwork, createNetwork } from '../../orvel-device/net/managers';
 import { Devices } from '../../sdk/data/devices/devices';
@@ -10,6 +9,7 @@ import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
+import { freePort } from '../../test/support/free-port';
 import { noStoreUpkeep, openDevice } from '../../test/support/network';
 import { newIdentity, openPerson, rotated } from '../../test/support/people';
 import {
@@ -18,17 +18,10 @@ import {
   setupWebsocketConnectionsClient,
 } from './device-client';
 import { setupWebsocketConnectionsServer } from './device-listener';
-import { getServerPort } from './local-addresses';
 
-test('the host waits for its runtime, is reached where it says though another account has the usual port, and dials out', async (t) => {
+test('the host waits for its runtime, then is reached at the address it publishes, and dials out', async (t) => {
   captureConsole(t);
-  delete process.env.SOCKET_SERVER_PORT;
-  const otherAccount = createServer();
-  t.after(() => otherAccount.close());
-  await new Promise<void>((resolve) => {
-    otherAccount.once('error', () => resolve()); // somebody else has it already
-    otherAccount.listen(getServerPort(), '127.0.0.1', resolve);
-  });
+  process.env.SOCKET_SERVER_PORT = String(await freePort());
   const listening = setupWebsocketConnectionsServer();
   setupWebsocketConnectionsClient();
 

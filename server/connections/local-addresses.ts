@@ -8,7 +8,6 @@ export type NetworkInterfaces = Record<
 >;
 
 const DEFAULT_PORT = 3333;
-let otherListenerPort: number | undefined;
 /** VPNs, tunnels, bridges, container networks and the system's own peer-to-peer links. */
 const VIRTUAL_INTERFACE =
   /^(utun|tun|tap|ppp|ipsec|vmnet|vboxnet|docker|br-|veth|bridge|awdl|llw|virbr|zt|tailscale|wg)/i;
@@ -16,15 +15,6 @@ const VIRTUAL_INTERFACE =
 /** The usual port, where neighbours on the network look for each other. */
 export function getServerPort(): number {
   return Number(process.env.SOCKET_SERVER_PORT || DEFAULT_PORT);
-}
-
-/** Notes on which port we listen where another account of this machine has the usual one. Other devices are told. */
-export function noteOtherListenerPort(port: number): void {
-  otherListenerPort = port;
-}
-
-export function getListenerPort(): number {
-  return otherListenerPort ?? getServerPort();
 }
 
 /** The first IPv4 address of any interface, a virtual one too. */
@@ -45,7 +35,7 @@ export function getAdvertisedHosts(interfaces?: NetworkInterfaces): string[] {
 }
 
 export function getAdvertisedPeerAddresses(interfaces?: NetworkInterfaces): string[] {
-  return getAdvertisedHosts(interfaces).map((host) => `http://${host}:${getListenerPort()}`);
+  return getAdvertisedHosts(interfaces).map((host) => `http://${host}:${getServerPort()}`);
 }
 
 export function isPrivateIPv4(address: string): boolean {

@@ -1,6 +1,6 @@
 import { memoizePromise } from '../../sdk/util/memoize-promise';
 import { withTimeout } from '../../sdk/util/timers';
-import { getListenerPort, getLocalIPAddress } from './local-addresses';
+import { getLocalIPAddress, getServerPort } from './local-addresses';
 import { ADDRESS_LIFETIME_MS, getPublicIPAddress } from './public-address';
 
 const PUBLIC_ADDRESS_WAIT_MS = 1000;
@@ -16,7 +16,7 @@ export async function getLocalDeviceServerAddresses(force = false): Promise<stri
 }
 
 async function build(): Promise<string[]> {
-  const port = getListenerPort();
+  const port = getServerPort();
   const localAddress = getLocalIPAddress();
   const publicAddress = await withTimeout(
     getPublicIPAddress(),
