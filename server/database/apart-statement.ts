@@ -21,15 +21,11 @@ export interface ApartStatement {
 }
 
 /** The order to the other process. It goes by its standard input: a command line would show the key. */
-interface Order {
-  driverPath: string;
-  path: string;
-  pragmas: string[];
-  sql: string;
-  params: unknown;
-  isWhole: boolean;
-  inTime: string;
+interface Order extends ApartStatement {
   isWrite: boolean;
+  driverPath: string;
+  pragmas: string[];
+  inTime: string;
   lifetimeMs: number;
   maxRowSize: number;
 }
@@ -62,23 +58,18 @@ export async function writeApart(statement: ApartStatement): Promise<{ changes: 
 }
 
 async function runApart(
-  { path, key, sql, params = [], isWhole = false, timeoutMs = TIMEOUT_MS }: ApartStatement,
+  statement: ApartStatement,
   isWrite: boolean,
   take: (values: unknown[]) => boolean,
 ): Promise<Outcome> {
-  const driverPath = findDriver();
-  const lifetimeMs = timeoutMs + ORPHAN_GRACE_MS;
-  const pragmas = [...unlockingPragmas(key), 'synchronous = FULL'];
+  const { key, timeoutMs = TIMEOUT_MS } = statement;
   const order: Order = {
-    driverPath,
-    path,
-    pragmas,
-    sql,
-    params,
-    isWhole,
-    inTime: IN_TIME,
+    ...statement,
     isWrite,
-    lifetimeMs,
+    driverPath: findDriver(),
+    pragmas: [...unlockingPragmas(key), 'synchronous = FULL'],
+    inTime: IN_TIME,
+    lifetimeMs: timeoutMs + ORPHAN_GRACE_MS,
     maxRowSize: MAX_ROW_SIZE,
   };
   const child = spawn(process.execPath, ['-e', `(${runOrder})(require)`], {
@@ -119,27 +110,19 @@ function runOrder(load: NodeJS.Require): void {
   const { Worker } = load('node:worker_threads');
   const report = (what: Report) => writeFileSync(1, `${serialize(what).toString('base64')}\n`);
   const order: Order = deserialize(readFileSync(0));
-  const {
-    driverPath,
-    path,
-    pragmas,
-    sql,
-    params,
-    isWhole,
-    inTime,
-    isWrite,
-    lifetimeMs,
-    maxRowSize,
-  } = order;
+  const { path, isWrite, params = [] } = order;
   // Should the host die, nobody else would end a statement that never does.
-  const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${lifetimeMs})`;
+  const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${order.lifetimeMs})`;
   // Its own output: to share ours would make that non-blocking, and cut long reports short.
   new Worker(watchdog, { eval: true, stdout: true, stderr: true }).unref();
   try {
-    const connection = new (load(driverPath))(path, { readonly: !isWrite, fileMustExist: true });
-    for (const pragma of pragmas) connection.pragma(pragma);
-    connection.function(inTime, () => 1);
-    const statement = connection.prepare(sql);
+    const connection = new (load(order.driverPath))(path, {
+      readonly: !isWrite,
+      fileMustExist: true,
+    });
+    for (const pragma of order.pragmas) connection.pragma(pragma);
+    connection.function(order.inTime, () => 1);
+    const statement = connection.prepare(order.sql);
     if (isWrite) {
       const { changes } = statement.run();
       if (connection.inTransaction) throw new Error('A statement cannot leave a transaction open');
@@ -147,12 +130,12 @@ function runOrder(load: NodeJS.Require): void {
       return;
     }
     report({ columns: statement.columns().map(({ name }: { name: string }) => name) });
-    if (isWhole) report({ rows: statement.raw().all(params) });
+    if (order.isWhole) report({ rows: statement.raw().all(params) });
     else
       for (const values of statement.raw().iterate(params)) {
         let size = 0;
         for (const value of values) size += value?.length ?? 0;
-        if (size > maxRowSize)
+        if (size > order.maxRowSize)
           throw new Error('A row of the result is too large. Select less of it.');
         report({ rows: [values] });
       }
