@@ -7,7 +7,6 @@ import { repeatAfterOutage } from '../../../sdk/events/outages';
 import { assertPackageBundleIntegrity } from '../../../sdk/package-loading/runnable';
 import type { ScreensBundle } from '../../../sdk/package-loading/screens';
 import { filesContractId } from '../../../sdk/system/ids';
-import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { ACTIVE_STORE } from '../../clients/target-store';
 import { mayRunScreens } from './consent';
 
@@ -22,9 +21,6 @@ export interface BundleOwner {
   dataContext: DataContext;
 }
 
-/** Read for a load that is likely to come. Few, since each can be megabytes. */
-const earlyTextsByFileId = new BoundedMap<string, Promise<string>>(8);
-
 /**
  * The text of a version's bundle, to be run; empty when it has none. A group's must be the one it signed, and
  * the user must have agreed to run it.
@@ -35,22 +31,10 @@ export async function readBundle(
 ): Promise<string> {
   const fileId = pv[`${kind}BundleFileId`];
   if (!fileId) return '';
-  const early = earlyTextsByFileId.get(fileId);
-  earlyTextsByFileId.delete(fileId);
-  const [text, mayRun] = await Promise.all([
-    early ?? readBundleText(fileId),
-    mayRunScreens(dataContext),
-  ]);
+  const [text, mayRun] = await Promise.all([readBundleText(fileId), mayRunScreens(dataContext)]);
   if (!mayRun) throw new Error('The apps of this group may not run here');
   if (text && dataContext.groupId) assertPackageBundleIntegrity(pv, kind, text);
   return text;
-}
-
-/** Begins to read a text that `readBundle` will take. That is also who hears of a failure. */
-export function readBundleEarly(fileId: string): void {
-  const text = readBundleText(fileId);
-  text.catch(() => {});
-  earlyTextsByFileId.set(fileId, text);
 }
 
 async function readBundleText(fileId: string): Promise<string> {

@@ -2,7 +2,7 @@
 import { getDefaultDataContext } from '../../../sdk/context/current';
 import type { ScreensBundle } from '../../../sdk/package-loading/screens';
 import { type IOrvelUI, orvelUIsById, packageReloaded } from '../routes/registry';
-import { readBundle, readBundleEarly, runBundle } from './bundle-text';
+import { readBundle, runBundle } from './bundle-text';
 import { type NamedPackage, resolveRunnableVersion } from './runnable-version';
 
 interface Load {
@@ -32,13 +32,6 @@ export function loadUIBundle(owner: NamedPackage, running?: ScreensBundle): Prom
     if (earlier) packageReloaded(Date.now());
   });
   return load.completion;
-}
-
-/** Reads the selected version's views before the host has told what it runs, which is nearly always the same. */
-export async function prefetchUIBundle(owner: NamedPackage): Promise<void> {
-  if (loadsByPackageId.has(owner.packageId)) return;
-  const fileId = (await resolveRunnableVersion(owner))?.pv.uiBundleFileId;
-  if (fileId && !loadsByPackageId.has(owner.packageId)) readBundleEarly(fileId);
 }
 
 interface UIBundle {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { toError } from '../../../sdk/util/errors';
 import type { PackageScreenGate } from '../../clients/package-states';
 import type { NamedPackage } from '../../navigation/packages/runnable-version';
-import { loadUIBundle, prefetchUIBundle } from '../../navigation/packages/ui-bundles';
+import { loadUIBundle } from '../../navigation/packages/ui-bundles';
 
 interface Outcome {
   isLoaded?: boolean;
@@ -19,11 +19,7 @@ export function useUIBundle(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each retry starts a load
   useEffect(() => {
-    if (!owner || gate.missing) return;
-    if (!gate.ready) {
-      void prefetchUIBundle(owner);
-      return;
-    }
+    if (!owner || gate.missing || !gate.ready) return;
     let hasEnded = false;
     loadUIBundle(owner, gate.running).then(
       () => hasEnded || setOutcome({ isLoaded: true }),
