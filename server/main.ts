@@ -5,6 +5,7 @@ import '../sdk/index';
 import { provideDesktopTools } from '../data/system/tools';
 import { rpcServerCalls } from '../sdk/events/rpc';
 import { errorMessage } from '../sdk/util/errors';
+import { nextTurn } from '../sdk/util/timers';
 import { getAppUpdateController, startAppUpdates } from './app-updates/app-updates';
 import { registerAppUpdatesProvider } from './app-updates/provider';
 import { installCliCommand } from './cli-installer/installer';
@@ -55,7 +56,7 @@ function start(): void {
   provideDesktopTools();
   followAppearanceSettings();
   registerAppUpdatesProvider(getAppUpdateController);
-  void app.whenReady().then(runReadySequence);
+  void nextTurn().then(runReadySequence);
   app.on('windowAllClosed', () => app.quit());
   installAppShutdownHandlers();
 }

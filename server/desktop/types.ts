@@ -92,7 +92,6 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
   /** Installed from a release, not run from a checkout. */
   readonly isPackaged: boolean;
   readonly paths: AppPaths;
-  whenReady(): Promise<void>;
   /** False when another process holds it. Our command line is then handed over before we quit. */
   takeInstanceLock(): boolean;
   /** Fails if that process does not answer. */

@@ -1,5 +1,5 @@
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
-import { storeOnceLoaded } from '../base/store-once-loaded';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { updateCliAuthFile } from './cli-auth-file';
 
 const cliDbAccessEnabled = deviceVar('cliDbAccessEnabled', { defaultValue: false });
@@ -23,5 +23,5 @@ export async function initDbAccessFromStorage(): Promise<void> {
 export function setDbAccessEnabled(enabled: boolean): void {
   isEnabled = enabled;
   updateCliAuthFile(enabled);
-  void storeOnceLoaded(cliDbAccessEnabled, enabled);
+  updateVariable(cliDbAccessEnabled, () => enabled).catch(() => {}); // the variable has logged why
 }

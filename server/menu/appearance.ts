@@ -1,7 +1,7 @@
 import { colorModePreference } from '../../sdk/data/settings/app-settings';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { withTimeout } from '../../sdk/util/timers';
-import { storeOnceLoaded } from '../base/store-once-loaded';
 import { getDesktop } from '../desktop/current';
 import type { DesktopWindow } from '../desktop/types';
 
@@ -40,7 +40,8 @@ export async function getMenuVisibilityPreference(): Promise<boolean> {
 
 export function toggleMenuBar(window: DesktopWindow): void {
   window.setMenuBarShown(!window.isMenuBarShown);
-  void storeOnceLoaded(menuBarVisibilityPreference, window.isMenuBarShown);
+  const store = updateVariable(menuBarVisibilityPreference, () => window.isMenuBarShown);
+  store.catch(() => {}); // the variable has logged why
 }
 
 function applyColorMode(): void {

@@ -170,8 +170,6 @@ export class FakeApp extends EventEmitter<AppEvents> implements DesktopApp {
     this.platform = platform;
   }
 
-  async whenReady() {}
-
   takeInstanceLock() {
     return this.isLockFree;
   }

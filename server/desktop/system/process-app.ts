@@ -3,7 +3,6 @@ import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage } from '../../../sdk/util/errors';
-import { nextTurn } from '../../../sdk/util/timers';
 import { relaunchEnvironment } from '../../base/identity-environment';
 import { MachineFault } from '../../base/machine-faults';
 import type { AppEvents, DesktopApp } from '../types';
@@ -33,10 +32,6 @@ export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
 
   get isEnding(): boolean {
     return this.#isEnding;
-  }
-
-  whenReady(): Promise<void> {
-    return nextTurn();
   }
 
   takeInstanceLock(): boolean {
