@@ -1,4 +1,4 @@
-// What package authors get: our library and our build tool as two npm tarballs, inside a template
+// Makes the kit for package authors: our library and our build tool as two npm tarballs, inside a template
 // that is shipped as one git bundle. So making a package asks no registry for a name of ours.
 import { execFile } from 'node:child_process';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -119,7 +119,7 @@ async function writeDeclarations(outDir) {
   );
 }
 
-/** By relative paths: on Windows some tars read "C:" as the name of a host. */
+/** Packs a folder by relative paths: on Windows some tars read "C:" as the name of a host. */
 async function pack(folder, tarball) {
   const cwd = join(folder, '..');
   await run('tar', ['-czf', 'package.tgz', 'package'], { cwd });

@@ -26,7 +26,7 @@ export async function buildHost(entry, outdir) {
   // some, in the libraries' comments.
   const code = readFileSync(codePath, 'utf8').replace(/[^\0-\x7f]/g, escapeUnit);
   writeFileSync(codePath, code);
-  // It holds what V8 compiles before a first run. One with every function takes longer to load.
+  // The code cache holds what V8 compiles before a first run. One with every function takes longer to load.
   // Stack traces take the name from the cache, so a whole path would show the builder's to users.
   const script = new Script(code, { filename: codePath });
   writeFileSync(`${codePath}.cache`, script.createCachedData());

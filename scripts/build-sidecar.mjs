@@ -17,7 +17,7 @@ export async function buildSidecar(outdir) {
   return outfile;
 }
 
-// As `make local` runs it.
+// Builds when run by itself, as by `make local`.
 if (process.argv[1]?.endsWith('build-sidecar.mjs')) {
   console.log(await buildSidecar(`orvel-webrtc/bin/${process.platform}-${process.arch}`));
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { pageScripts } from './page-scripts.mjs';
 
-/** How our TypeScript becomes something Node runs: for the host, the tests and the benches alike. */
+/** The bundler's options by which Node can run our TypeScript: for the host, the tests and the benches alike. */
 export const nodeBundleOptions = {
   bundle: true,
   format: 'esm',
@@ -45,7 +45,7 @@ export async function bundlePrograms(files, options = nodeBundleOptions) {
   return files.map((file) => join(outdir, file.replace(/\.tsx?$/, '.js')));
 }
 
-/** Inside the checkout, where `node_modules` is found. It goes when this process ends. */
+/** Makes a folder inside the checkout, where `node_modules` is found. It goes when this process ends. */
 export function makeRunFolder() {
   mkdirSync('.tests', { recursive: true });
   const folder = mkdtempSync(join('.tests', 'run-'));

@@ -7,7 +7,7 @@ import { sourceFiles } from './sources.mjs';
 
 const HOST = ['sdk/', 'shared/', 'orvel-isolate/', 'orvel-device/'];
 
-/** What a path may import beside its own folder. The first matching prefix counts. */
+/** The folders that a path may import from, beside its own. The first matching prefix counts. */
 const IMPORTS_BY_PREFIX = {
   'sdk/': [],
   'shared/': ['sdk/'],

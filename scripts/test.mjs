@@ -24,7 +24,7 @@ process.env.ORVEL_TEST_BUILDS = resolve(makeRunFolder());
 // power, so memory keeps as much as a disk would.
 if (hasRoomInMemory()) process.env.TMPDIR = makeMemoryFolder();
 
-// Not a measure of speed: it ends a file that hangs, so that the run still reports the others. On a busy machine
+// The time after which a file that hangs is ended, so that the run still reports the others. On a busy machine
 // the longest file has taken seven minutes.
 const HANG_TIMEOUT_MS = 1_200_000;
 

@@ -17,7 +17,7 @@ const MAX_UNACCEPTED = 64;
 const BIND_TRIES = 5;
 const BIND_RETRY_MS = 250;
 const RENEWAL_CHECK_MS = 60_000;
-// Three pings of a device link.
+// The silence after which a connection ends: three pings of a device link.
 const IDLE_TIMEOUT_MS = 90_000;
 const WINDOW_BYTES = 1024 * 1024;
 

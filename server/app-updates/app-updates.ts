@@ -34,7 +34,7 @@ export function startAppUpdates(): AppUpdateController {
   const controller = getAppUpdateController();
   setAppExitHandler((exit) => controller.handleExit(exit));
   credentialStore.getUserId().then(
-    // Signed out, no setting is stored, so the defaults are the real values.
+    // Nothing is stored while nobody is signed in, so the defaults are the real values.
     (userId) =>
       userId || controller.applySettings({ installOnRestart: true, remoteRestartAllowed: true }),
     () => {}, // The start-up has logged that the keychain fails.

@@ -168,7 +168,7 @@ export class AppUpdateController {
     if (this.#state.isFinal) return;
     this.#isExiting = true;
     const [wantsInstall] = await Promise.all([this.#decideInstallAtExit(), this.#stopRuntimes()]);
-    // What macOS has staged, however late, it installs anyway, and a relaunch must not race that.
+    // A relaunch must not race macOS, which installs what it has staged, however late.
     if (wantsInstall || this.#state.isStaged) {
       this.#state.publish({ state: 'installing', error: undefined });
       this.#installer.start(this.#state.download?.version, relaunch);

@@ -131,7 +131,7 @@ export class Downloads {
     const answer = { latestVersion, lastCheckedAt: this.#hooks.now(), error: undefined };
     const isAtHand =
       download && state === 'downloaded' && !isNewerVersion(download.version, latestVersion);
-    // What the native updater has been given cannot be replaced in this run.
+    // An update that the native updater has been given cannot be replaced in this run.
     if (isAtHand || (download && (macStaged || this.#macStagingInFlight))) {
       this.#state.publish({ ...answer, state: 'downloaded' });
     } else {

@@ -43,7 +43,7 @@ function askLoginShell(): Promise<string> {
       ['-i', '-l', '-c', String.raw`printf '\n%s' "$PATH"`],
       { stdio: ['ignore', 'pipe', 'ignore'], detached: true },
     );
-    // Closing our end too: a program that a start file left running may hold the other open.
+    // Closes our end of the output too: a program that a start file left running may hold the other open.
     const timer = setTimeout(() => {
       shell.kill('SIGKILL');
       shell.stdout.destroy();

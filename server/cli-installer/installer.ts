@@ -97,7 +97,7 @@ function writeConfig(): void {
     resourcesPath: paths.resources,
     startCommand: isPackaged ? 'orvel-desktop' : 'npm start',
   };
-  // Whatever else somebody has put there stays.
+  // Keeps all else that somebody has put into the file.
   const text = `${JSON.stringify({ ...readConfig(path), ...config }, null, 2)}\n`;
   replaceFile(path, text, READABLE);
 }

@@ -16,7 +16,7 @@ export function orvelWrapperScript(
   return `${lines.join('\r\n')}\r\n`;
 }
 
-/** Git runs it for "orvel://" remotes; on Windows through a POSIX shell of its own. */
+/** The script that Git runs for "orvel://" remotes; on Windows through a POSIX shell of its own. */
 export function gitRemoteHelperScript(
   executable: string,
   script: string,

@@ -2,7 +2,7 @@ import { unrefTimer } from '../../sdk/util/timers';
 import { getLanIPv4Addresses } from './local-addresses';
 
 const LOOK_EVERY_MS = 5000;
-/** Half a minute: a shorter absence hides no more than a slow line does, and comes with each change of networks. */
+/** The looks without a network that count as an absence: half a minute. Each change of networks takes less. */
 const LOOKS_OF_AN_ABSENCE = 6;
 
 /** Tells whenever this machine is on a network again, after having been without one. Answers how to stop. */

@@ -11,7 +11,7 @@ const MAX_ANSWER_BYTES = 4096;
 
 const answerSchema = z.object({ ip: z.string() });
 
-/** What the IP echo service at `ORVEL_IP_ECHO_URL` sees of us. Without one, nobody is asked. */
+/** Our address as the IP echo service at `ORVEL_IP_ECHO_URL` sees it. Without one, nobody is asked. */
 export const getPublicIPAddress = memoizePromise(askEchoService, { cacheTtl: ADDRESS_LIFETIME_MS });
 
 async function askEchoService(): Promise<string | undefined> {

@@ -106,7 +106,7 @@ async function estimateSizes(
   );
 }
 
-/** Read apart from the host, since both counting and measuring visit every page. */
+/** Reads numbers by name, apart from the host, since both counting and measuring visit every page. */
 async function readNumbers(database: SqlDatabase, sql: string): Promise<NumbersByName> {
   const { rows } = await readBoundedQuery(database, sql);
   return new Map(rows.map(([name, number]) => [String(name), Number(number)]));

@@ -75,7 +75,7 @@ export class Connection {
 
   isReadOnlyQuery(sql: string): boolean {
     const pragma = allowedPragmaOf(sql);
-    // Merely asking SQLite about it would change how every later read of the store behaves.
+    // Refused here: merely to ask SQLite about such a pragma would change how every later read behaves.
     if (pragma && isSettingPragma(pragma)) return false;
     const statement = this.#prepare(sql);
     return statement.readonly && statement.reader;

@@ -163,7 +163,7 @@ export class DBServer implements TransactionalDatabase {
     return this.#writeElsewhere(vacuumInThread);
   }
 
-  /** Whether it is one statement that returns rows and changes nothing, as SQLite judges it. */
+  /** Whether a text is one statement that returns rows and changes nothing, as SQLite judges it. */
   async isReadOnlyQuery(sql: string): Promise<boolean> {
     await this.openDb();
     return this.#opened(NOT_OPEN).reader.isReadOnlyQuery(sql);
@@ -201,7 +201,7 @@ export class DBServer implements TransactionalDatabase {
     );
   }
 
-  /** Our own writes would wait for the lock by blocking the process, so `whenWritable` holds them. */
+  /** Lets another thread or process write. `whenWritable` holds our own writes, which would block the process. */
   async #writeElsewhere<Result>(
     write: (path: string, key: string) => Promise<Result>,
   ): Promise<Result> {

@@ -108,7 +108,7 @@ export function setAdviceOnPersonalStore(path: string, advice: string): void {
   personalAdviceByPath.set(path, `. ${advice}`);
 }
 
-/** What to do about a damaged file. It ends the error text, in the window or a terminal. */
+/** Advice on a damaged file. It ends the error text, in the window or a terminal. */
 function adviceOnDamage(path: string): string {
   const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
   if (groupId) {
@@ -163,7 +163,7 @@ function openWithKey(
   }
 }
 
-/** Stretching costs some 50 ms for each connection, and only a typed key gains by it. */
+/** Writes a key as SQL. Stretching it costs some 50 ms, and only a typed one gains by that. */
 function keyToLiteral(key: string): string {
   if (!GENERATED_KEY.test(key)) return key.replaceAll("'", "''");
   return `raw:${createHash('sha256').update(key).digest('hex')}`;

@@ -24,7 +24,7 @@ export function storeLockPath(userId: string): string {
   return join(dbsFolder(), `${dbNamespace()}_${asNamePart(userId)}.lock`);
 }
 
-/** Where older builds kept the chunks of every account, as files. */
+/** The folder in which older builds kept the chunks of every account, as files. */
 export function legacyFilesDir(): string {
   const { FILES_DIR, DB_NAME } = process.env;
   return resolve(FILES_DIR || join(getOrvelAppDir(), DB_NAME ? `files_${DB_NAME}` : 'files'));

@@ -51,9 +51,9 @@ export type BridgeHandler = (sender: DesktopWindow | undefined, ...args: unknown
 export type ThemeSource = 'system' | 'light' | 'dark';
 
 export interface PowerMonitor extends EventEmitter<PowerEvents> {
-  /** "unknown" without a window. Screen locks are told from the first call on. */
+  /** Whether the user is at the machine; "unknown" without a window. Screen locks are told from the first call on. */
   getIdleState(thresholdSeconds: number): Promise<IdleState>;
-  /** How long there has been no input; 0 for less than a minute, and when that is not known. */
+  /** The seconds without input; 0 for less than a minute, and when that is not known. */
   getIdleSeconds(): number;
 }
 
@@ -92,7 +92,7 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
   /** Installed from a release, not run from a checkout. */
   readonly isPackaged: boolean;
   readonly paths: AppPaths;
-  /** False when another process holds it. Our command line is then handed over before we quit. */
+  /** Takes the lock, unless another process holds it. Our command line is then handed over before we quit. */
   takeInstanceLock(): boolean;
   /** Fails if that process does not answer. */
   whenHandedOver(): Promise<void>;
@@ -157,7 +157,7 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   bringForward(): Promise<void>;
   close(): Promise<void>;
   setMenuBarShown(isShown: boolean): void;
-  /** "#rrggbb", seen where the page paints nothing. */
+  /** Sets the colour, as "#rrggbb", that is seen where the page paints nothing. */
   setBackground(color: string): void;
   /** Puts a picture of the page among the user's downloads, and answers its path. */
   saveImage(url: string): Promise<string>;

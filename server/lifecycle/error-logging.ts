@@ -1,7 +1,7 @@
 import { sleep } from '../../sdk/util/timers';
 import { installMainProcessErrorLogging } from './process-errors';
 
-/** Many desktops take a notification away with the process that sent it. */
+/** The time for reading why a start failed: many desktops take a notification away with the process that sent it. */
 const LAST_WORDS_MS = 15_000;
 
 // A module of its own, so that it has run before the others load and may fail.
@@ -14,7 +14,7 @@ export function showFailedStartBy(show: typeof showLastWords): void {
   showLastWords = show;
 }
 
-/** Called by itself for a host that fails to load, which would live on with its lock and an empty window. */
+/** Ends a host that fails to load, once that is told: it would live on with its lock and an empty window. */
 export async function exitAsFailed(error: unknown): Promise<void> {
   await Promise.race([showLastWords(error).catch(() => {}), sleep(LAST_WORDS_MS)]);
   process.exit(1);

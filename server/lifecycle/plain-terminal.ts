@@ -7,8 +7,8 @@ const PROCESS_NAME = new RegExp(`(${ESCAPE}\\[3[56]m\\[[\\w:. -]*\\]${ESCAPE}\\[
 type Write = (chunk: string | Uint8Array, ...rest: unknown[]) => boolean;
 
 /**
- * Other people write much of what we log, and an escape sequence could command the terminal. So all
- * that this process writes goes through here, whoever logs it.
+ * Keeps escape sequences out of a terminal, which they could command: other people write much of what we log. All that
+ * this process writes goes through here, whoever logs it.
  */
 export function keepTerminalPlain(terminal: NodeJS.WriteStream): void {
   terminal.getColorDepth = () => 1; // or the console would colour the values that it shows

@@ -13,7 +13,7 @@ export function isPrimaryInstance(): boolean {
   return Boolean(process.env.DB_NAME) || getDesktop().app.takeInstanceLock();
 }
 
-/** False when another process is the primary one: the caller must quit, and do nothing else. */
+/** Receives links. Answers false when another process is the primary one: the caller must then quit at once. */
 export function installProtocolHandler(): boolean {
   const { app } = getDesktop();
   if (!isPrimaryInstance()) return false;

@@ -30,7 +30,7 @@ const isMigrated = () => existsSync(join(newDataDir(), SENTINEL));
 
 let failure: MachineFault | undefined;
 
-/** Ended at any step, it starts over at the next start: only the sentinel says that it is done. */
+/** Copies the old data, unless the sentinel says that it is done. Ended half-way, it starts over next time. */
 export function migrateDataDir(): void {
   const [source, target] = [oldDataDir(), newDataDir()];
   failure = undefined;

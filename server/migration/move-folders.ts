@@ -57,7 +57,7 @@ export function renameOrCopy(source: string, target: string): 'renamed' | 'copie
     return 'renamed';
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
-    // Under its own name, half a copy would be taken for the whole at the next start.
+    // Copied under another name at first: half a copy would be taken for the whole at the next start.
     copyAfresh(source, `${target}.migrating`);
     renameSync(`${target}.migrating`, target);
     rmSync(source, { recursive: true });

@@ -71,7 +71,7 @@ export async function ensureOrvelCoreInContext(
   return isInstalled;
 }
 
-/** Under `npm run dev` only: takes in the builds that were made while the host was down. */
+/** Takes in the builds that were made while the host was down. Does so under `npm run dev` only. */
 export async function syncDevBundles(userContext: UserContext): Promise<void> {
   if (environmentSetting('NODE_ENV') !== 'development') return;
   const dataContext = userContext.getDataContext(userContext.currentlyActiveGroupId());
@@ -83,7 +83,7 @@ export async function syncDevBundles(userContext: UserContext): Promise<void> {
   logger.log('Dev bundle sync complete');
 }
 
-/** One pass over the feeds of the packages in the personal store, and in the groups that the user runs. */
+/** Looks for releases once, for the packages in the personal store and in the groups that the user runs. */
 export async function scheduleRemoteCheck(userContext: UserContext): Promise<void> {
   const { http } = buildPackageInstallerDeps();
   if (!http) return;

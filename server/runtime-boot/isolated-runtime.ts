@@ -5,7 +5,7 @@ import { setIsolatedPackageRuntimeFactory } from '../../sdk/package-runtime/runt
 import { getLoginShellPath } from '../base/login-shell-path';
 import { getDesktop } from '../desktop/current';
 
-/** Must precede the first data context, whose package loader would otherwise have no runtime. */
+/** Sets what runs packages. The first data context comes after it, or its package loader would have no runtime. */
 export function registerDesktopIsolatedPackageRuntime(): void {
   const factory = createIsolatedPackageRuntimeFactory({
     workerScriptPath: join(dirname(getDesktop().app.paths.page), WORKER_SCRIPT_NAME),

@@ -1,4 +1,4 @@
-/** "just now", "5m ago", "3h ago", "12d ago", and the date from 30 days on. Always rounded down. */
+/** The age of a time: "just now", "5m ago", "3h ago" or "12d ago", rounded down, and its date from 30 days on. */
 export function ageText(time: Date): string {
   const minutes = Math.floor((Date.now() - time.getTime()) / 60_000);
   const hours = Math.floor(minutes / 60);

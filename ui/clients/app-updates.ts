@@ -25,7 +25,7 @@ export const appUpdatesContract = hostContract<AppUpdatesContract>(
   NO_STORE,
 );
 
-/** Absent until the host has told it, and while the link is down. */
+/** The state of updates. Absent until the host has told it, and while the link is down. */
 export function useAppUpdateStatus(): AppUpdateStatus | undefined {
   return useHostValue(appUpdatesContract.observables.status);
 }

@@ -45,7 +45,7 @@ export function useNotificationSummary(): NotificationSummary {
   return useHostValue(notificationsContract.observables.summary) ?? EMPTY_NOTIFICATION_SUMMARY;
 }
 
-/** Listed again with every new summary, which the host publishes after each change. */
+/** The notifications, listed again with every new summary, which the host publishes after each change. */
 export function useNotifications(query: NotificationQuery, enabled = true): NotificationsState {
   const summary = useNotificationSummary();
   const [listing, setListing] = useState<Omit<NotificationsState, 'summary'>>({});

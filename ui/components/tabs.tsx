@@ -24,7 +24,7 @@ export interface TabsProps {
 
 const STEPS_BY_KEY: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
-/** Shared by all screens: who reads one package's "Versions" wants the next one's too. */
+/** The tab used last, on any screen: who reads one package's "Versions" wants the next one's too. */
 let lastUsedTabName = '';
 
 /**

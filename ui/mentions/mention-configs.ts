@@ -1,4 +1,4 @@
-// How the global search finds tools, people and value types. The mention picker asks the host instead.
+// The ways in which the global search finds tools, people and value types. The mention picker asks the host instead.
 import type { MentionRef } from '../../sdk/contracts/system/mentions-shape';
 import { PeerTypes } from '../../sdk/data/peer-types';
 import { Tools } from '../../sdk/data/tools/tools';

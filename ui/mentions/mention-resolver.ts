@@ -10,7 +10,7 @@ import { BoundedMap } from '../../sdk/util/bounded-map';
 import { type Deferred, deferred } from '../../sdk/util/deferred';
 import { groupBy } from '../../sdk/util/group-by';
 
-/** Null for a reference that resolves nowhere. */
+/** The place of a reference; null for one that leads nowhere. */
 export type NearestPlace = MentionPlace | null;
 
 type AskHost = (input: MentionResolveInput) => Promise<ResolvedMention[]>;

@@ -8,7 +8,7 @@ export interface MentionIconProps {
   className?: string;
 }
 
-/** "@" for a person, else the icon that the record's package names. */
+/** The sign of a mention: "@" for a person, else the icon that the record's package names. */
 export function MentionIcon({ kind, iconClassName, className }: MentionIconProps) {
   if (kind === 'user') return '@';
   return <Icon name={glyphOf(iconClassName) ?? 'bi-link-45deg'} className={className} />;

@@ -7,7 +7,7 @@ export type MentionPlaceState =
   { status: 'loading' | 'missing'; place?: undefined } | { status: 'found'; place: MentionPlace };
 
 /**
- * Where a mentioned record is, with its live title and status. The last answer stays while a newer
+ * The place of a mentioned record, with its live title and status. The last answer stays while a newer
  * one is awaited.
  *
  * @example

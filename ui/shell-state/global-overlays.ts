@@ -6,7 +6,7 @@ export interface GlobalOverlay {
   Component: ComponentType;
 }
 
-/** Drawn above every layout, in this order. */
+/** The components that are drawn above every layout, in this order. */
 export const globalOverlays = observable<GlobalOverlay[]>([]);
 
 /**

@@ -5,7 +5,7 @@ import { RELEASE_VERSION } from '../versions';
 
 const feedEntrySchema = z.object({
   version: z.string().regex(RELEASE_VERSION),
-  /** Beside the entry. It becomes a name on this disk. */
+  /** The name of the release's file, beside the entry. It becomes a name on this disk. */
   file: z.string().regex(/^\w[\w.+-]{0,199}$/),
   size: z.number().int().positive(),
   /** The digest of the file, in base64url. */

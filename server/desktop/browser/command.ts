@@ -26,7 +26,7 @@ const FLAGS = [
 ];
 
 /**
- * How to start the user's browser as our window. `ORVEL_BROWSER` names another browser,
+ * The command that starts the user's browser as our window. `ORVEL_BROWSER` names another browser,
  * `ORVEL_BROWSER_FLAGS` adds to its command line, and `ORVEL_HEADLESS=true` needs no display.
  */
 export function browserCommand(profileFolder: string): { program: string; args: string[] } {

@@ -72,7 +72,7 @@ function afterThePage<Type extends keyof WindowEventMap>(
   addEventListener(type, moveToTheEnd, { capture: true });
 }
 
-/** New window, new tab, open, source, downloads, bookmark, history, save: all a browser's. */
+/** Stops the keys of a browser: new window or tab, open, source, downloads, bookmark, history and save. */
 function refuseBrowserCommand(event: KeyboardEvent): void {
   const isCommand = navigator.platform.startsWith('Mac') ? event.metaKey : event.ctrlKey;
   if (isCommand && !event.altKey && /^[ntoujdhs]$/i.test(event.key)) event.preventDefault();

@@ -99,7 +99,7 @@ export function sessionBus(): Promise<Bus | undefined> {
   return session;
 }
 
-/** Read here, since the library needs a native module for the abstract sockets that Node knows. */
+/** The path of a bus's socket. For abstract ones, which Node knows, the library would need a native module. */
 function socketOf(kind: 'session' | 'system'): string | undefined {
   const { DBUS_SESSION_BUS_ADDRESS, DBUS_SYSTEM_BUS_ADDRESS, XDG_RUNTIME_DIR } = process.env;
   const address = kind === 'session' ? DBUS_SESSION_BUS_ADDRESS : DBUS_SYSTEM_BUS_ADDRESS;

@@ -44,7 +44,7 @@ export class IdleWatch {
     return this.#reading.isIdle && this.seconds() >= thresholdSeconds ? 'idle' : 'active';
   }
 
-  /** 0 for anything below a minute. */
+  /** The seconds without input; 0 for anything below a minute. */
   seconds(): number {
     return this.#reading?.isIdle ? Math.floor((Date.now() - this.#lastInputAt) / 1000) : 0;
   }

@@ -11,7 +11,7 @@ export const DESKTOP_ENTRY = 'orvel';
 
 const BUNDLE_FOLDER = dirname(fileURLToPath(import.meta.url));
 
-/** `ORVEL_PUBLIC_DIR` and `ORVEL_RESOURCES_DIR` name the two folders for a host that is bundled elsewhere. */
+/** Finds our folders. `ORVEL_PUBLIC_DIR` and `ORVEL_RESOURCES_DIR` name two for a host that is bundled elsewhere. */
 export function findAppPaths(): AppPaths {
   const publicFolder = resolve(process.env.ORVEL_PUBLIC_DIR || join(BUNDLE_FOLDER, '..', 'public'));
   return {

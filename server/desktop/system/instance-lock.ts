@@ -19,7 +19,7 @@ const LONGEST_EXIT_MS = 45_000;
 const EXIT_PAUSE_MS = 50;
 
 /**
- * One primary process for each user. Later launches reach the holder by a socket beside the lock.
+ * The lock of the one primary process of a user. Later launches reach its holder by a socket beside it.
  */
 export class InstanceLock {
   readonly #folder: string;

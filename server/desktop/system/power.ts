@@ -23,7 +23,7 @@ export function watchPower(page: StandingPage): PowerMonitor {
   });
 }
 
-/** Linux announces a sleep. Elsewhere we know of it afterwards, by the gap between two ticks. */
+/** Tells when the machine sleeps and wakes. Linux announces it; elsewhere the gap between two ticks shows it later. */
 function watchSleep(tell: (isAsleep: boolean) => void): void {
   let lastTick = Date.now();
   let isAsleep = false;

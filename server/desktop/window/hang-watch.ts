@@ -1,7 +1,7 @@
 import type { LockedPage } from './locked-page';
 
 const BEAT_MS = 5000;
-// Counted in beats, not in time, so that neither sleep nor a busy host passes for a hung page.
+// The missed beats that make a hang. Counted in time, a sleep or a busy host would pass for one.
 const MISSED_BEATS_OF_A_HANG = 3;
 
 /** Asks the page for a sign of life again and again. Answers the function that stops this. */

@@ -57,7 +57,7 @@ function typeIntoField(
   text: string,
   clear: boolean,
 ): void {
-  // Past the setter that React puts on the field, or it would see no change when the event comes.
+  // Avoids the setter that React puts on the field, or it would see no change when the event comes.
   Reflect.set(Object.getPrototypeOf(field), 'value', clear ? text : field.value + text, field);
   field.dispatchEvent(new InputEvent('input', { bubbles: true, data: text }));
   field.dispatchEvent(new Event('change', { bubbles: true }));

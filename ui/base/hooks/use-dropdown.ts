@@ -21,7 +21,7 @@ export function useDropdown() {
   useEffect(() => {
     if (!isOpen) return;
     const listening = new AbortController();
-    // Ahead of the CSS framework's script, which fails on these keys in a menu that it did not open.
+    // Captured, since the CSS framework's script fails on these keys in a menu that it did not open.
     const options = { capture: true, signal: listening.signal };
     window.addEventListener(
       'keydown',

@@ -14,7 +14,7 @@ export interface ToolState<Result> {
 }
 
 export interface ToolControls<Args extends unknown[], Result> {
-  /** Never fails: a failed call answers nothing. */
+  /** Calls the tool. Never fails: a failed call answers nothing. */
   run(...args: Args): Promise<Result | undefined>;
   /** Clears the state, which calls still running then leave alone. */
   reset(): void;

@@ -3,7 +3,7 @@ import { LoadingIndicator } from '../loading-indicator';
 import { DEFAULT_SCROLL_THRESHOLD, type LoadMore, usePages } from './use-pages';
 
 export interface InverseLazyListProps<Item> {
-  /** Given the items so far, newest first, answers the next older page. */
+  /** Loads the next older page after the items so far, which come newest first. */
   loadMore: LoadMore<Item>;
   /** Gets the items newest first. The first element that it gives shows at the bottom. */
   renderItems(items: Item[]): ReactNode;

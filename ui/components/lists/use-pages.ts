@@ -3,7 +3,7 @@ import { observable } from '../../../sdk/events/observable';
 import { useLatest } from '../../base/hooks/use-latest';
 import { useObservable } from '../../base/hooks/use-observable';
 
-/** Given the items so far, answers the next page. An empty page is the end. */
+/** Loads the page after the items so far. An empty page is the end. */
 export type LoadMore<Item> = (items: Item[]) => Promise<Item[]>;
 
 export interface PagesState<Item> {

@@ -7,7 +7,7 @@ export interface QrCodeProps {
   size?: number;
 }
 
-/** Black on white in both themes, as cameras expect. A text that no code can hold shows nothing. */
+/** A QR code, black on white in both themes, as cameras expect. A text that none can hold shows nothing. */
 export function QrCode({ text, label, size = 200 }: QrCodeProps) {
   const drawing = usePromise(() => draw(text).catch(() => null), undefined, [text]);
   if (drawing === null) return null;

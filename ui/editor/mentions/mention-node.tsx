@@ -102,7 +102,7 @@ export function $isMentionNode(node: LexicalNode | null | undefined): node is Me
   return node instanceof MentionNode;
 }
 
-/** Null leaves a pasted element to the editor's other conversions. */
+/** Makes a mention of a pasted element. Null leaves that to the editor's other conversions. */
 function conversionOf(element: HTMLElement, priority: 1 | 2): DOMConversion | null {
   const href = element.getAttribute('href');
   const { kind = '', id = '' } = element.dataset;

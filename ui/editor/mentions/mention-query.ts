@@ -37,7 +37,7 @@ function queryPattern(triggers: string): RegExp {
   return new RegExp(String.raw`(?<=^|[\s(])[${trigger}](?:${unit}){1,${QUERY_UNITS_MAX}}$`);
 }
 
-/** "#task:buy milk" looks for "buy milk" among tasks. */
+/** Takes a query apart: "#task:buy milk" looks for "buy milk" among tasks. */
 export function parseQuery(query: string): ParsedQuery {
   const [trigger, rest] = [query.charAt(0), query.slice(1)];
   const [kindFilter = '', ...afterColon] = rest.split(':');

@@ -92,7 +92,7 @@ export function MentionsPlugin({ mentionsOpen, groupId }: MentionsPluginProps) {
       onSelectOption={$insertMention}
       onOpen={() => setIsMenuOpen(true)}
       onClose={() => setIsMenuOpen(false)}
-      // Given a renderer, the menu takes the arrow keys and Escape even while it shows nothing.
+      // Absent while there is nothing to show: with a renderer, the menu takes the arrow keys and Escape.
       menuRenderFn={options.length > 0 ? renderMenu : undefined}
     />
   );

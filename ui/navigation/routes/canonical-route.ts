@@ -53,7 +53,7 @@ function below(section: string, segment?: string): string {
   return segment ? `identity/${section}/${segment}` : `identity/${section}`;
 }
 
-/** Saved tabs and links may still name an app that no longer exists. */
+/** Whether a route is of an app that no longer exists. Saved tabs and links may still name it. */
 export function isRemovedAppRoute(route: string): boolean {
   return /^(threads|channel|assistants|workflows)(\/|$)/i.test(parseRoute(route).pathname);
 }

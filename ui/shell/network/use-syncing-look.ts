@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { NetworkStatus } from '../../../sdk/contracts/system/network-shape';
 import type { SyncingLook } from './presentation';
 
-/** Most synchronisations are over sooner, and are not worth a spinner. */
+/** The time before a synchronisation gets a spinner: most are over sooner. */
 export const SYNCING_GREEN_MS = 4000;
 /** A run of small changes would otherwise make the button flicker. */
 export const SYNCED_STABLE_MS = 1000;
