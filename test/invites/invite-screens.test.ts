@@ -150,8 +150,6 @@ test('a contact is invited to a group, and declines or accepts under Activity', 
   await bob.button('History').click();
   await bob.see('Declined');
   await reviewScreen(bob.page, 'activity-history');
-  await bob.button('Activity').click(); // where a notification of an invite leads too
-  await bob.see('No invites need attention.');
   await bob.button('People').click();
   await bob.untilListed(['AA | Ann Archer | Contact · Shared group: Choir | Known']);
 });

@@ -1,14 +1,7 @@
 import { newid } from '../../../sdk/util/ids';
 import { cutText } from '../../../sdk/util/text';
 import { isLauncher, launcherApp, type Tab } from './tab';
-import {
-  activeTabId,
-  activeTabs,
-  currentRoute,
-  getActiveTab,
-  initializedTabs,
-  revisit,
-} from './tab-state';
+import { activeTabId, activeTabs, currentRoute, getActiveTab, initializedTabs } from './tab-state';
 
 const TITLE_DELAY_MS = 100;
 /** A record's name can be as long as a value may be, and titles are stored with the tabs. */
@@ -42,8 +35,7 @@ export function openNewTab(details: Omit<Tab, 'tabId'>, force = false): void {
 
 /** Gives a tab another route, and activates it. */
 export function showInTab(tab: Tab, path: string): void {
-  if (tab.path === path) revisit({ path });
-  else changeTab(tab.tabId, { path });
+  if (tab.path !== path) changeTab(tab.tabId, { path });
   activeTabId(tab.tabId);
   currentRoute(path);
 }

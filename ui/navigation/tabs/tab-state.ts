@@ -28,9 +28,6 @@ export const activeTabId = Object.assign(observable(launcherApp.tabId), { loadin
  */
 export const currentRoute = observable('');
 
-/** The route that somebody has last gone to though its tab was on it, as by a notification. */
-export const revisit = observable({ path: '' });
-
 /** The ids of the tabs that have been shown, whose content stays mounted. */
 export const initializedTabs = new Set<string>();
 

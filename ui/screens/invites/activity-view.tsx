@@ -10,7 +10,6 @@ import {
   IDENTITY_ACTIVITY_PATH,
   type IdentityLocation,
 } from '../../navigation/routes/identity-routes';
-import { useRevisits } from '../../navigation/tabs/tab-context';
 import { InviteRow } from './invite-row';
 import { useInviteRows } from './invite-rows';
 
@@ -23,7 +22,6 @@ const VIEWS = ['Pending', 'History'] as const;
 /** The user's invites: those that need a decision, those that wait on others, and the finished ones. */
 export function ActivityView({ filter = {} }: { filter?: IdentityLocation['activityFilter'] }) {
   const [view, setView] = useState<(typeof VIEWS)[number]>('Pending');
-  useRevisits(() => setView('Pending'));
   return (
     <>
       <SectionHeading title="Activity">
