@@ -29,15 +29,8 @@ export function followNames(userContext: UserContext, device: Device): () => voi
     Users(personal).dataChanged.subscribe(async ({ dataObject }) => {
       if (dataObject.userId === device.userId) await refresh();
     }),
-    Devices(personal).dataChanged.subscribe(async ({ op, source, dataObject: row }) => {
-      if (row.deviceId !== device.deviceId) return;
-      const { deviceName: name } = device;
-      // Nobody else names this device, but whichever forgets it takes the name along.
-      const isNameTaken = source === 'remote' && (op === 'delete' || !row.name);
-      if (isNameTaken && name && name !== hostname()) {
-        await Devices(personal).save({ ...row, name }, { restoreIfDeleted: true, ...UNASKED });
-      }
-      await refresh();
+    Devices(personal).dataChanged.subscribe(async ({ dataObject }) => {
+      if (dataObject.deviceId === device.deviceId) await refresh();
     }),
   ];
   return () => {
