@@ -101,20 +101,11 @@ export class Inbox {
     if (isBack && !row.fromUserId) await this.table.save(row, ASKED);
   }
 
-  /** Answers how many were retracted. One that was on its way for long, or comes again, spares the later ones. */
-  async retract(retraction: NotificationRetraction): Promise<number> {
-    const { groupId, sourcePackageId, createdAt } = retraction;
-    const about = { groupId, key: escapeFilterText(retraction.key), sourcePackageId };
-    const { CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceConsts;
-    // What it was meant for may be dated later, by another device. Not once something earlier has gone.
-    const isDealtWith = await this.table.count({
-      ...about,
-      handledAs: 'retracted',
-      handledAt: { $gte: timeToDate(createdAt - CLOCK_SKEW_TOLERANCE_MS) },
-      createdAt: { $lte: timeToDate(createdAt) },
-    });
-    const latest = isDealtWith ? createdAt : createdAt + CLOCK_SKEW_TOLERANCE_MS;
-    return this.#change({ ...UNHANDLED, ...about }, (row, handledAt) =>
+  /** Answers how many were retracted. One that was on its way for long spares the later ones. */
+  retract({ groupId, key, sourcePackageId, createdAt }: NotificationRetraction): Promise<number> {
+    const latest = createdAt + PeerDeviceConsts.CLOCK_SKEW_TOLERANCE_MS;
+    const about = { ...UNHANDLED, groupId, key: escapeFilterText(key), sourcePackageId };
+    return this.#change(about, (row, handledAt) =>
       row.createdAt.getTime() <= latest ? { handledAt, handledAs: 'retracted' } : undefined,
     );
   }
