@@ -9,8 +9,6 @@ export const ACCOUNT_EMAIL_BIND_PURPOSE = 'orvel-account-email-bind';
 export const ACCOUNT_EMAIL_STATUS_PURPOSE = 'orvel-account-email-status';
 export const ACCOUNT_EMAIL_UNBIND_PURPOSE = 'orvel-account-email-unbind';
 export const ACCOUNT_PASSKEY_REGISTER_PURPOSE = 'orvel-account-passkey-register';
-const ACCOUNT_SESSION_PURPOSE = 'orvel-account-session';
-const ACCOUNT_KEY_CLAIM_PURPOSE = 'orvel-account-key-claim';
 const ACCOUNT_ANCHORS_PURPOSE = 'orvel-account-anchors';
 
 /** What a user asks of the account service. Whether it is recent enough, the service judges. */
@@ -44,46 +42,20 @@ export function verifyEmailBind(check: AccountStatementCheck & { email: string }
   return isStatementSignedBy(recordPublicKey, signed, emailBindSchema, expected);
 }
 
-export function signEmailStatus(request: AccountRequest, secretKey: string) {
-  return signFor(ACCOUNT_EMAIL_STATUS_PURPOSE, request, secretKey);
-}
-
-export function verifyEmailStatus(check: AccountStatementCheck): boolean {
-  return verifyFor(ACCOUNT_EMAIL_STATUS_PURPOSE, check);
-}
-
-export function signEmailUnbind(request: AccountRequest, secretKey: string) {
-  return signFor(ACCOUNT_EMAIL_UNBIND_PURPOSE, request, secretKey);
-}
-
-export function verifyEmailUnbind(check: AccountStatementCheck): boolean {
-  return verifyFor(ACCOUNT_EMAIL_UNBIND_PURPOSE, check);
-}
-
-export function signPasskeyRegister(request: AccountRequest, secretKey: string) {
-  return signFor(ACCOUNT_PASSKEY_REGISTER_PURPOSE, request, secretKey);
-}
-
-export function verifyPasskeyRegister(check: AccountStatementCheck): boolean {
-  return verifyFor(ACCOUNT_PASSKEY_REGISTER_PURPOSE, check);
-}
-
-export function signSessionRequest(request: AccountRequest, secretKey: string) {
-  return signFor(ACCOUNT_SESSION_PURPOSE, request, secretKey);
-}
-
-export function verifySessionRequest(check: AccountStatementCheck): boolean {
-  return verifyFor(ACCOUNT_SESSION_PURPOSE, check);
-}
-
+export const { sign: signEmailStatus, verify: verifyEmailStatus } = statementFor(
+  ACCOUNT_EMAIL_STATUS_PURPOSE,
+);
+export const { sign: signEmailUnbind, verify: verifyEmailUnbind } = statementFor(
+  ACCOUNT_EMAIL_UNBIND_PURPOSE,
+);
+export const { sign: signPasskeyRegister, verify: verifyPasskeyRegister } = statementFor(
+  ACCOUNT_PASSKEY_REGISTER_PURPOSE,
+);
+export const { sign: signSessionRequest, verify: verifySessionRequest } =
+  statementFor('orvel-account-session');
 /** A new key's own word that it is to be this user's. */
-export function signKeyClaim(request: AccountRequest, secretKey: string) {
-  return signFor(ACCOUNT_KEY_CLAIM_PURPOSE, request, secretKey);
-}
-
-export function verifyKeyClaim(check: AccountStatementCheck): boolean {
-  return verifyFor(ACCOUNT_KEY_CLAIM_PURPOSE, check);
-}
+export const { sign: signKeyClaim, verify: verifyKeyClaim } =
+  statementFor('orvel-account-key-claim');
 
 export function signAnchorChange(request: AccountRequest, anchors: AnchorRef[], secretKey: string) {
   const change = { purpose: ACCOUNT_ANCHORS_PURPOSE, anchorsHash: hashObject({ anchors }) };
@@ -96,10 +68,12 @@ export function verifyAnchorChange(check: AccountStatementCheck, anchors: Anchor
   return isStatementSignedBy(recordPublicKey, signed, anchorChangeSchema, { ...change, userId });
 }
 
-function signFor(purpose: string, request: AccountRequest, secretKey: string) {
-  return signObjectWithSecretKey(accountStatementSchema.parse({ ...request, purpose }), secretKey);
-}
-
-function verifyFor(purpose: string, { signed, recordPublicKey, userId }: AccountStatementCheck) {
-  return isStatementSignedBy(recordPublicKey, signed, accountStatementSchema, { purpose, userId });
+/** Signs and verifies statements that say nothing but what they are for. */
+function statementFor(purpose: string) {
+  return {
+    sign: (request: AccountRequest, secretKey: string) =>
+      signObjectWithSecretKey(accountStatementSchema.parse({ ...request, purpose }), secretKey),
+    verify: ({ signed, recordPublicKey, userId }: AccountStatementCheck) =>
+      isStatementSignedBy(recordPublicKey, signed, accountStatementSchema, { purpose, userId }),
+  };
 }

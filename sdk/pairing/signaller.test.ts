@@ -69,6 +69,7 @@ test('signals pass in sequence, in the own role, and within their bounds', () =>
 
 test('a stranger can neither walk through the rooms, nor hoard them, nor fetch TURN logins', (context) => {
   context.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
+  context.mock.method(performance, 'now', () => Date.now());
   const { signaller, destination, nameplate } = openRoom(
     new PairingSignaller(() => [{ urls: 'stun:a' }]),
   );

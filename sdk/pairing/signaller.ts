@@ -1,7 +1,7 @@
 // The signaller brings two devices together in a numbered room and passes their signals on. It is
 // trusted with nothing: it never learns the words, and every later signal carries a MAC. The cloud
 // service runs one for everybody; without a service, the new device runs one for itself.
-import { BoundedMap } from '../util/bounded-map';
+import { Allowance } from '../util/allowance';
 import { randomBytes } from '../util/random-bytes';
 import { unrefTimer } from '../util/timers';
 import {
@@ -54,9 +54,7 @@ interface Seat {
 // Half of the numbers stay free: drawing one is quick, and a guessed one is often empty.
 const MAX_ROOMS = Math.floor(DEVICE_PAIRING_MAX_NAMEPLATE / 2);
 // Whoever joins a room ends its ceremony, so nobody may walk through the numbers.
-const ATTEMPTS_PER_WINDOW = 10;
-const WINDOW_MS = 60_000;
-const COUNTED_ADDRESSES = 20_000;
+const ATTEMPTS_PER_MINUTE = 10;
 /** Key share, options, choice and description. */
 const MAX_OTHER_SIGNALS = 4;
 
@@ -66,9 +64,7 @@ export class PairingSignaller {
   readonly #getIceServers: () => PairingIceServer[];
   readonly #roomsByNameplate = new Map<number, Room>();
   readonly #seatsByVisitor = new Map<SignallerVisitor, Seat>();
-  readonly #attemptsByKey = new BoundedMap<string, { since: number; count: number }>(
-    COUNTED_ADDRESSES,
-  );
+  readonly #attempts = new Allowance(ATTEMPTS_PER_MINUTE, 60_000);
 
   constructor(getIceServers: () => PairingIceServer[] = () => []) {
     this.#getIceServers = getIceServers;
@@ -94,7 +90,10 @@ export class PairingSignaller {
 
   #createRoom(visitor: SignallerVisitor, request: unknown): SignallerAnswer {
     if (!visitor.mayCreateRoom || this.#seatsByVisitor.has(visitor)) return refusal('forbidden');
-    if (this.#roomsByNameplate.size >= MAX_ROOMS || !this.#countAttempt('create', visitor)) {
+    if (
+      this.#roomsByNameplate.size >= MAX_ROOMS ||
+      !this.#attempts.take(`create ${visitor.address}`)
+    ) {
       return refusal('rate-limited');
     }
     const wanted = devicePairingCreateRoomRequestSchema.safeParse(request).data?.expiresAt;
@@ -114,7 +113,7 @@ export class PairingSignaller {
 
   #joinRoom(visitor: SignallerVisitor, request: unknown): SignallerAnswer {
     if (this.#seatsByVisitor.has(visitor)) return refusal('forbidden');
-    if (!this.#countAttempt('join', visitor)) return refusal('rate-limited');
+    if (!this.#attempts.take(`join ${visitor.address}`)) return refusal('rate-limited');
     const { data } = devicePairingJoinRoomRequestSchema.safeParse(request);
     if (!data) return refusal('invalid');
     const room = this.#roomsByNameplate.get(data.nameplate);
@@ -150,16 +149,6 @@ export class PairingSignaller {
       if (seat !== leaver) seat.visitor.emit(EVENTS.peerLeft);
       seat.visitor.onDismissed?.();
     }
-  }
-
-  /** Answers whether the attempt is within the address's allowance. */
-  #countAttempt(kind: 'create' | 'join', { address }: SignallerVisitor): boolean {
-    const key = `${kind} ${address}`;
-    const now = Date.now();
-    const last = this.#attemptsByKey.get(key);
-    const attempts = last && now - last.since < WINDOW_MS ? last : { since: now, count: 0 };
-    this.#attemptsByKey.set(key, attempts);
-    return ++attempts.count <= ATTEMPTS_PER_WINDOW;
   }
 
   #drawFreeNameplate(): number {
