@@ -1,5 +1,3 @@
-import type { AnchorKeyEntry } from '../sdk/identity/anchor-document';
-import { findSuccession } from '../sdk/identity/key-succession';
 import type { UserAddress } from '../sdk/services/addresses';
 import {
   LETTERS_PER_PAGE,
@@ -11,6 +9,7 @@ import {
   mailKindOf,
 } from '../sdk/services/mail';
 import type { ServiceDatabase } from './database';
+import type { FormerKey } from './registry/record';
 import { shareCommits } from './shared-commits';
 
 interface Usage {
@@ -92,11 +91,6 @@ export class Letters {
         WHERE ${OF_RECIPIENT} AND letterId > @afterLetterId AND postedAt > @expiredAt
           AND kind IN (SELECT value FROM json_each(@kinds))
         ORDER BY letterId LIMIT ${LETTERS_PER_PAGE}`),
-      formerKeys: database
-        .prepare<object, string>(
-          'SELECT DISTINCT publicKey FROM letters WHERE userId = @userId AND publicKey <> @publicKey',
-        )
-        .pluck(),
       // Under new ids, as whatever arrives: a device reads on from the last one that it has seen.
       forward: database.prepare(`INSERT INTO letters
         SELECT NULL, userId, @publicKey, senderKey, senderNetwork, kind, postedAt, bytes, envelope
@@ -155,25 +149,16 @@ export class Letters {
   }
 
   /** Brings what waits under keys that have handed over to the present one. Answers whether there was any. */
-  async forward(
-    { userId, publicKey }: UserAddress,
-    handOvers: readonly AnchorKeyEntry[],
-  ): Promise<boolean> {
-    const entry = handOvers.find((each) => each.publicKey === publicKey);
-    const replacedKeys = this.#statements.formerKeys
-      .all({ userId, publicKey })
-      .filter(
-        (recordPublicKey) =>
-          entry && findSuccession({ userId, recordPublicKey, entry, handOvers }) !== undefined,
-      );
-    if (replacedKeys.length === 0) return false;
-    await this.#commit(() => {
-      for (const formerKey of replacedKeys) {
+  forward({ userId, publicKey }: UserAddress, formerKeys: readonly FormerKey[]): Promise<boolean> {
+    return this.#commit(() => {
+      let count = 0;
+      for (const { publicKey: formerKey, hasConsented } of formerKeys) {
+        if (!hasConsented) continue;
         this.#statements.forward.run({ userId, publicKey, formerKey });
-        this.#statements.clear.run({ userId, formerKey });
+        count += this.#statements.clear.run({ userId, formerKey }).changes;
       }
+      return count > 0;
     });
-    return true;
   }
 
   async delete({ userId, publicKey }: UserAddress, letterIds: number[]): Promise<void> {

@@ -173,7 +173,7 @@ test('the first key binds a user id, by a statement made for this service and re
     const signed = sign(await cloud.call(REGISTRATION_NONCE_CALL, undefined));
     await assert.rejects(cloud.call(REGISTER_CALL, signed), /not signed for this request/);
   }
-  assert.equal(service.accounts.keyOf(ann.userId), undefined);
+  assert.equal(service.registry.keyOf(ann.userId), undefined);
 
   const token = await registerOrAuthenticate(await keepToService(t, service, ann));
   const key = await importJWK({ kty: 'OKP', crv: 'Ed25519', x: service.device.publicKey }, 'EdDSA');

@@ -2,7 +2,6 @@ import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { installHostCodecs } from '../orvel-device/native/codecs';
 import type { Device } from '../sdk/device-links/device';
-import { Accounts } from './accounts';
 import { openDatabase, type ServiceDatabase } from './database';
 import { DeviceLinks } from './device-links';
 import { serveAnchorRegistry } from './duties/anchor-registry';
@@ -30,7 +29,6 @@ export interface Service {
   readonly environment: Environment;
   readonly device: Device;
   readonly database: ServiceDatabase;
-  readonly accounts: Accounts;
   readonly registry: Registry;
   readonly letters: Letters;
   /** Plain HTTP. */
@@ -72,7 +70,6 @@ export async function startService(environment: Environment): Promise<RunningSer
   const device = openServiceDevice(settings.folder);
   const web = new WebServer(settings);
   const database = openDatabase(settings.folder);
-  const accounts = new Accounts(database, settings.maxAccounts);
   const sockets = new Sockets(web, settings);
   const timers: NodeJS.Timeout[] = [];
   let disposal: Promise<void> | undefined;
@@ -82,8 +79,7 @@ export async function startService(environment: Environment): Promise<RunningSer
     environment,
     device,
     database,
-    accounts,
-    registry: new Registry(database, accounts),
+    registry: new Registry(database, settings.maxAccounts),
     letters: new Letters(database, settings.maxMailBytes),
     web,
     sockets,

@@ -23,12 +23,12 @@ for (const isWithinReach of [false, true]) {
     cloudServer.start(service.url);
     await cloudServer.reach();
     const registeredAt = await registrationStatusOf(userContext).loadingPromise;
-    assert.deepEqual([service.accounts.keyOf(userId), registeredAt()], [undefined, '']);
+    assert.deepEqual([service.registry.keyOf(userId), registeredAt()], [undefined, '']);
 
     if (!isWithinReach) cloudServer.current?.dispose();
     await updateVariable(welcomeStatusOf(userContext), () => true);
     await eventually(() => assert.notEqual(registeredAt(), ''));
-    assert.equal(service.accounts.keyOf(userId), keys.publicKey);
+    assert.equal(service.registry.keyOf(userId), keys.publicKey);
   });
 }
 
@@ -54,7 +54,7 @@ test('an answer that comes too late for the person who waits still registers the
   assert.equal(registeredAt(), '');
   answer.open();
   await eventually(() => assert.notEqual(registeredAt(), ''));
-  assert.equal(service.accounts.keyOf(userId), keys.publicKey);
+  assert.equal(service.registry.keyOf(userId), keys.publicKey);
 });
 
 test('whoever the service refuses for now is registered by a later try over the same connection', async (t) => {
@@ -76,7 +76,7 @@ test('whoever the service refuses for now is registered by a later try over the 
   cloudServer.start(service.url);
   const connection = await cloudServer.reach();
 
-  await eventually(() => assert.equal(service.accounts.keyOf(userId), keys.publicKey));
+  await eventually(() => assert.equal(service.registry.keyOf(userId), keys.publicKey));
   assert.match(readConsole(), /Could not register .*: Too many requests/);
   assert.equal(cloudServer.current, connection);
 });

@@ -9,7 +9,7 @@ import {
 import { errorMessage, Refusal } from '../../sdk/util/errors';
 import { rateLimit } from '../rate-limit';
 import { servePasskeys } from '../registry/passkeys';
-import { recordToView, withContest, withKey } from '../registry/record';
+import { isInUse, recordToView, withContest, withKey } from '../registry/record';
 import { serveRecoveryEmail } from '../registry/recovery-email';
 import type { Service } from '../service';
 import { answerNotFound } from '../web-server';
@@ -31,7 +31,7 @@ export function serveAnchorRegistry(service: Service): void {
 
   web.get(REGISTRY_PATH, (response, userId) => {
     const record = registry.find(userId);
-    if (!record) return answerNotFound(response);
+    if (!record || !isInUse(record)) return answerNotFound(response);
     const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
     response.writeHead(200, headers).end(JSON.stringify(recordToView(record)));
   });

@@ -19,7 +19,7 @@ const LETTER_OVERHEAD_BYTES = 1024;
 
 /** Keeps invites and notifications, sealed, until their recipient has dealt with them. */
 export function serveMailbox(service: Service): void {
-  const { links, accounts, letters, everyHour } = service;
+  const { links, registry, letters, everyHour } = service;
   const limitPostedBytes = rateLimit(16 * 1024 * 1024, 'hour');
   const limitFetches = rateLimit(2000, 'minute');
   const noticesByDevice = new WeakMap<Caller, () => Promise<void>>();
@@ -27,7 +27,7 @@ export function serveMailbox(service: Service): void {
 
   links.answer(POST_MAIL_CALL, async ({ envelope, publicKey }, caller) => {
     const recipient = { userId: envelope.to, publicKey };
-    if (!accounts.isRegistered(recipient)) return 'unregistered';
+    if (!registry.isRegistered(recipient)) return 'unregistered';
     await limitPostedBytes(caller.address, envelope.box.contents.length + LETTER_OVERHEAD_BYTES);
     if (!(await letters.add(recipient, toSender(caller), envelope))) return 'full';
     for (const device of links.devicesOf(recipient)) notify(device);

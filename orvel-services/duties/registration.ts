@@ -21,7 +21,6 @@ const TOKEN_LIFETIME = '30d';
 /** Binds a user id to its key, which gives the user a mailbox, and answers a token that says so. */
 export function serveRegistration({
   links,
-  accounts,
   registry,
   letters,
   settings: { origin },
@@ -50,10 +49,10 @@ export function serveRegistration({
     ) {
       throw new Refusal(`The registration was not signed for this request at ${origin}`);
     }
-    if (!accounts.keyOf(userId)) await limitNewAccounts(address);
-    else if (handOvers.length > 0 && !accounts.isRegistered(caller)) await limitNewKeys(address);
-    registry.register(caller, handOvers);
-    if (await letters.forward(caller, handOvers)) {
+    if (!registry.keyOf(userId)) await limitNewAccounts(address);
+    else if (handOvers.length > 0 && !registry.isRegistered(caller)) await limitNewKeys(address);
+    const { formerKeys } = registry.register(caller, handOvers);
+    if (await letters.forward(caller, formerKeys)) {
       void caller.call(MAIL_ARRIVED_CALL, undefined).catch(() => {});
     }
     const token = await new SignJWT({ publicKey })

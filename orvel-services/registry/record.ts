@@ -35,7 +35,7 @@ export interface Passkey {
   site: string;
 }
 
-interface FormerKey {
+export interface FormerKey {
   publicKey: string;
   status: 'retired' | 'revoked';
   /** Whether the key has handed over, and so has no objection left to make. */
@@ -60,6 +60,11 @@ export function newRecord(userId: string, publicKey: string): RegistryRecord {
     contests: [],
     passkeys: [],
   };
+}
+
+/** Whether the user has done more than register. Of others, the registry tells nobody. */
+export function isInUse({ anchors, contests, email, passkeys }: RegistryRecord): boolean {
+  return email !== undefined || [anchors, contests, passkeys].some(({ length }) => length > 0);
 }
 
 /** The key that may change the email and the passkeys. */

@@ -138,9 +138,9 @@ test("a session is its user's alone, and ends with its time or with the email", 
 
   const next = newKeys();
   await cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, ...newKey(next) });
-  assert.equal(service.accounts.keyOf(userId), next.publicKey);
+  assert.equal(service.registry.keyOf(userId), next.publicKey);
   await cloud.call(calls.CONTEST_CALL, contest(owner, next));
-  assert.equal(service.accounts.keyOf(userId), owner.publicKey);
+  assert.equal(service.registry.keyOf(userId), owner.publicKey);
   await cloud.call(calls.EMAIL_UNBIND_CALL, {
     userId,
     signed: signEmailUnbind(dated(), owner.secretKey),
@@ -201,7 +201,7 @@ test('whoever took a user id first cannot slip the record under its true owner',
       await assert.rejects(publishing, /not signed by the new key/);
     }
   }
-  assert.equal(service.accounts.keyOf(userId), squatter.publicKey);
+  assert.equal(service.registry.keyOf(userId), squatter.publicKey);
   await assert.rejects(cloud.call(calls.EMAIL_BIND_START_CALL, bindRequest(victim)), /another key/);
 });
 
@@ -229,10 +229,10 @@ test('a registration brings a new key only by hand-overs from the one that is kn
     [thief, [...chain, handedOver(thief, thief)]],
     [third, Array(17).fill(chain[0]), /malformed or too large/],
   ]);
-  assert.equal(service.accounts.keyOf(userId), owner.publicKey);
+  assert.equal(service.registry.keyOf(userId), owner.publicKey);
 
   await Promise.allSettled([register(owner), register(third, chain), register(second, chain)]);
-  assert.equal(service.accounts.keyOf(userId), third.publicKey);
+  assert.equal(service.registry.keyOf(userId), third.publicKey);
   await refuseAll([
     [owner, []],
     [second, chain],

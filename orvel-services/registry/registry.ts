@@ -8,7 +8,6 @@ import type { UserAddress } from '../../sdk/services/addresses';
 import { type AnchorSession, NO_SESSION_MESSAGE } from '../../sdk/services/registry';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { Refusal } from '../../sdk/util/errors';
-import type { Accounts } from '../accounts';
 import type { ServiceDatabase } from '../database';
 import { keyOnRecord, newRecord, type RegistryRecord, withKey } from './record';
 
@@ -26,33 +25,41 @@ interface Session {
 const SESSION_SECONDS = 600;
 const STATEMENT_LIFETIME_MS = 5 * 60_000;
 const MAX_REMEMBERED = 100_000;
+const OTHER_KEY = 'This user id is registered with the service under another key';
 const datedSchema = z.object({ issuedAt: z.coerce.date() });
 
-/** The users' records, and the two ways to prove a right to one: its key, or an open session. */
+/** The registered users' records, and the two ways to prove a right to one: its key, or an open session. */
 export class Registry {
-  readonly #accounts: Accounts;
+  readonly #maxCount: number;
+  readonly #selectKey;
   readonly #select;
   readonly #save;
   readonly #sessionsByToken = new BoundedMap<string, Session>(MAX_REMEMBERED);
   readonly #usedStatements = new BoundedMap<string, true>(MAX_REMEMBERED);
+  #count: number;
 
-  constructor(database: ServiceDatabase, accounts: Accounts) {
-    database.exec(
-      'CREATE TABLE IF NOT EXISTS registry (userId TEXT PRIMARY KEY, record TEXT NOT NULL)',
-    );
-    this.#accounts = accounts;
-    this.#select = database
-      .prepare<[string], string>('SELECT record FROM registry WHERE userId = ?')
-      .pluck();
-    const upsert = database.prepare('INSERT OR REPLACE INTO registry VALUES (?, ?)');
-    this.#save = database.transaction((record: RegistryRecord) => {
-      const { userId, recovery, currentKey } = record;
-      // A recovered key gets the mailbox at once, for its new invites; a contest takes it back.
-      const publicKey = recovery?.isContested ? recovery.replacedKey : currentKey.publicKey;
-      if (accounts.keyOf(userId)) accounts.replaceKey({ userId, publicKey });
-      else accounts.register({ userId, publicKey });
-      upsert.run(userId, JSON.stringify(record));
-    });
+  constructor(database: ServiceDatabase, maxCount: number) {
+    database.exec(`CREATE TABLE IF NOT EXISTS registry (
+      userId TEXT PRIMARY KEY,
+      publicKey TEXT NOT NULL,
+      record TEXT NOT NULL
+    )`);
+    this.#maxCount = maxCount;
+    this.#count = database.prepare<[], number>('SELECT count(*) FROM registry').pluck().get()!;
+    const select = (column: string) =>
+      database.prepare<[string], string>(`SELECT ${column} FROM registry WHERE userId = ?`).pluck();
+    this.#selectKey = select('publicKey');
+    this.#select = select('record');
+    this.#save = database.prepare('INSERT OR REPLACE INTO registry VALUES (?, ?, ?)');
+  }
+
+  /** The key that has the user's mailbox. */
+  keyOf(userId: string): string | undefined {
+    return this.#selectKey.get(userId);
+  }
+
+  isRegistered({ userId, publicKey }: UserAddress): boolean {
+    return this.keyOf(userId) === publicKey;
   }
 
   find(userId: string): RegistryRecord | undefined {
@@ -64,36 +71,43 @@ export class Registry {
    * Binds a user id to its first key, and then to whichever that key has handed over to: a user with
    * anchors of their own rotates without us.
    */
-  register(user: UserAddress, handOvers: readonly AnchorKeyEntry[]): void {
+  register(user: UserAddress, handOvers: readonly AnchorKeyEntry[]): RegistryRecord {
     const { userId, publicKey } = user;
     const record = this.find(userId);
-    const recordPublicKey = this.#accounts.keyOf(userId);
+    if (!record) return this.save(newRecord(userId, publicKey));
+    if (this.isRegistered(user)) return record;
+    const recordPublicKey = keyOnRecord(record);
     const entry = handOvers.find((each) => each.publicKey === publicKey);
     // While a recovery waits, it takes more than a device that connects to undo it.
-    const isWaiting = record && keyOnRecord(record) !== recordPublicKey;
+    const isWaiting = this.keyOf(userId) !== recordPublicKey;
     const succession =
-      entry && recordPublicKey && recordPublicKey !== publicKey && !isWaiting
-        ? findSuccession({ userId, recordPublicKey, entry, handOvers })
-        : undefined;
-    if (!succession) this.#accounts.register(user);
-    else if (record) this.save(succession.reduce(withKey, record));
-    else this.#accounts.replaceKey(user);
+      entry && !isWaiting && findSuccession({ userId, recordPublicKey, entry, handOvers });
+    if (!succession) throw new Refusal(OTHER_KEY);
+    return this.save(succession.reduce(withKey, record));
   }
 
   /** Nothing may be awaited between reading a record and saving it. */
-  save(record: RegistryRecord): void {
-    this.#save(record);
+  save(record: RegistryRecord): RegistryRecord {
+    const { userId, recovery, currentKey } = record;
+    const isNew = this.keyOf(userId) === undefined;
+    if (isNew && this.#count >= this.#maxCount) {
+      throw new Refusal('The service takes no more accounts');
+    }
+    // A recovered key gets the mailbox at once, for its new invites; a contest takes it back.
+    const publicKey = recovery?.isContested ? recovery.replacedKey : currentKey.publicKey;
+    this.#save.run(userId, publicKey, JSON.stringify(record));
+    if (isNew) this.#count++;
+    return record;
   }
 
   /** The record that this key may manage. A user without one gets a new one, not yet saved. */
   managedBy(userId: string, publicKey: string): RegistryRecord {
-    const record =
-      this.find(userId) ?? newRecord(userId, this.#accounts.keyOf(userId) ?? publicKey);
+    const record = this.find(userId) ?? newRecord(userId, publicKey);
     if (keyOnRecord(record) === publicKey) return record;
     throw new Refusal(
       record.currentKey.publicKey === publicKey && record.recovery
         ? 'A recovered key can do this only after the waiting time'
-        : 'This user id is registered with the service under another key',
+        : OTHER_KEY,
     );
   }
 

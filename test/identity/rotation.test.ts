@@ -237,7 +237,7 @@ test('whoever rotates with a site of their own alone keeps their mailbox, and ca
   const { manualDocument, newPublicKey } = await host.identity.rotateKey();
   site.place(manualDocument);
   await host.restartBy(() => host.identity.rotateKey({ confirm: true }));
-  await eventually(() => assert.equal(service.accounts.keyOf(userId), newPublicKey));
+  await eventually(() => assert.equal(service.registry.keyOf(userId), newPublicKey));
   const binding = world.bindEmail(host.identity, userId);
   const document = await binding.then(() => assert.fail('Nothing had to be placed'), documentIn);
   assert.deepEqual(await host.identity.getRecoveryEmail(), {}); // it could recover nothing yet

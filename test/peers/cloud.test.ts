@@ -117,7 +117,7 @@ test('the application registers, and takes the relay when nothing else gets thro
   ]);
   t.after(() => host.program.stop('SIGKILL'));
   await eventually(() => host.orvel.tool('registerWithOrvelServices'));
-  assert.equal(service.accounts.keyOf(user.userId), user.keys.publicKey);
+  assert.equal(service.registry.keyOf(user.userId), user.keys.publicKey);
   assert.deepEqual(await host.orvel.tool('getSession'), { userId: user.userId, registered: true });
 
   await host.program.call('connect', peer.address);
