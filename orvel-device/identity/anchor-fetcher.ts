@@ -1,5 +1,4 @@
 import { peekUserContext } from '../../sdk/context/current';
-import { countedAmong, profilesInGroups } from '../../sdk/data/users/on-record';
 import { Users } from '../../sdk/data/users/users';
 import { fetchedDocumentSchema } from '../../sdk/identity/anchor-document';
 import {
@@ -64,15 +63,12 @@ export async function readRegistry(url: string, userId: string): Promise<Registr
   return view.data;
 }
 
-/** From the registries that the user chose too: we may use another service, or none. */
+/** Fetches the contests of a user's keys, from the registries that they chose too: we may use another service, or none. */
 async function fetchContestsOf(userId: string): Promise<SignedKeyContest[]> {
   const userContext = peekUserContext();
-  const own = userContext && (await Users(userContext.userDataContext).get(userId));
-  const inGroups = userContext && !own ? await profilesInGroups(userContext, userId) : [];
-  const profiles = own ? [own] : countedAmong(inGroups).map(({ user }) => user);
-  const anchors = profiles.flatMap((profile) => profile.anchors ?? []);
+  const profile = userContext && (await Users(userContext.userDataContext).get(userId));
   const views = await Promise.allSettled(
-    registriesAmong(anchors).map((url) => readRegistry(url, userId)),
+    registriesAmong(profile?.anchors ?? []).map((url) => readRegistry(url, userId)),
   );
   return views.flatMap((view) => (view.status === 'fulfilled' && view.value?.contests) || []);
 }

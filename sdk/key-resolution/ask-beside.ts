@@ -1,7 +1,6 @@
 import { ANCHOR_CACHE_MS, type AnchorListVerdict } from '../identity/anchor-verdicts';
 import { BoundedMap } from '../util/bounded-map';
 import { idFromKey } from '../util/ids';
-import { KeyedQueue } from '../util/keyed-queue';
 import { LimitedQueue } from '../util/limited-queue';
 import { Listeners } from '../util/listeners';
 
@@ -9,19 +8,12 @@ import { Listeners } from '../util/listeners';
 export interface AnchorQuestion {
   /** All that the answer depends on: whoever asks the same gets the same answer. */
   readonly topic: readonly unknown[];
-  /**
-   * Questions in one line are asked one after another, and hold up no other line. What the user has signed
-   * has one of its own, since anybody can make up the rest.
-   */
-  readonly line: string;
   ask(): Promise<AnchorListVerdict>;
 }
 
 /** How many questions are asked at once. Anybody can make up people, each with anchors that take ten seconds to fail. */
 const ASKED_AT_ONCE = 20;
-const MAX_LINES = 1000;
-/** How many questions about one person may wait: there is no end to the keys that can be made up. */
-const MAX_IN_LINE = 20;
+const MAX_WAITING = 1000;
 
 /** How long an answer is kept. Meanwhile, the long log can be read again in which the profile stands. */
 const KEPT_MS = 5 * 60_000;
@@ -32,38 +24,32 @@ export const anchorsConfirmed = new Listeners(
 );
 
 const places = new LimitedQueue(ASKED_AT_ONCE);
-const lines = new KeyedQueue();
-const idsByLine = new Map<string, Set<string>>();
+const waitingIds = new Set<string>();
 const answersById = new BoundedMap<string, { verdict: AnchorListVerdict; askedAt: number }>(1000);
 
 /**
  * The anchors' word for a caller that can wait for nobody, such as a pull, which holds up all others of
  * its store. Until they have answered, the verdict is pending.
  */
-export function askBeside(question: AnchorQuestion): AnchorListVerdict {
-  const { topic, line } = question;
+export function askBeside({ topic, ask }: AnchorQuestion): AnchorListVerdict {
   const id = idFromKey(JSON.stringify(topic));
   const known = answersById.get(id);
   // Each profile that is held has all others judged again: a hundred would cost ten thousand questions.
   const keptMs = known?.verdict === 'pending' ? ANCHOR_CACHE_MS : KEPT_MS;
   if (known && performance.now() - known.askedAt < keptMs) return known.verdict;
-  const ids = idsByLine.get(line) ?? new Set();
-  const hasRoom = ids.size < MAX_IN_LINE && (ids.size > 0 || idsByLine.size < MAX_LINES);
-  if (hasRoom && !ids.has(id)) {
-    idsByLine.set(line, ids.add(id));
-    void lines.run(line, () => places.run(() => takeAnswer(id, question)));
+  if (!waitingIds.has(id) && waitingIds.size < MAX_WAITING) {
+    waitingIds.add(id);
+    void places.run(() => takeAnswer(id, ask));
   }
   return 'pending';
 }
 
-async function takeAnswer(id: string, { line, ask }: AnchorQuestion): Promise<void> {
+async function takeAnswer(id: string, ask: AnchorQuestion['ask']): Promise<void> {
   const verdict = await ask().catch((error) => {
     console.error('Could not ask the anchors', error);
     return 'pending' as const;
   });
-  const ids = idsByLine.get(line);
-  ids?.delete(id);
-  if (ids?.size === 0) idsByLine.delete(line);
+  waitingIds.delete(id);
   answersById.set(id, { verdict, askedAt: performance.now() });
   if (verdict === 'confirmed') anchorsConfirmed.notify();
 }

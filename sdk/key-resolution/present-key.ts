@@ -1,6 +1,6 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
-import { findUserOnRecord, noteUndisputedMember, type UserOnRecord } from '../data/users/on-record';
+import { findUserOnRecord, noteUndisputedMember } from '../data/users/on-record';
 import { anchorsToAsk, askAnchors } from '../identity/anchor-hooks';
 import { ANCHOR_CACHE_MS } from '../identity/anchor-verdicts';
 import { BoundedMap } from '../util/bounded-map';
@@ -21,7 +21,6 @@ const questionsByPerson = new BoundedMap<string, Question>(MAX_PEOPLE);
 
 /** Asks 20 at once: a link can let in hundreds of made-up people, each with anchors that take ten seconds to fail. */
 const places = new LimitedQueue(20);
-const turnsByPerson = new Map<string, Promise<void>>();
 
 /**
  * Asks the anchors of somebody we know whether they have a new key, and takes it over if it counts. For
@@ -30,39 +29,37 @@ const turnsByPerson = new Map<string, Promise<void>>();
  * Strangers can call in anybody's name, with a new key each time. So it is not their key that is looked
  * up but the person's own, and that once a minute.
  */
-export async function learnPresentKey(personal: DataContext, userId: string): Promise<void> {
-  const { userContext } = personal;
-  try {
-    const record = await findUserOnRecord(personal, userId);
-    if (!record?.publicKey || userId === userContext.userId) return;
-    const person = `${userContext.eventNamePrefix}${userId}`;
-    let question = questionsByPerson.get(person);
-    if (!question || performance.now() - question.askedAt > ANCHOR_CACHE_MS) {
-      question = { askedAt: performance.now(), whenAnswered: takeNewKey(personal, record) };
-      questionsByPerson.set(person, question);
-    }
-    await question.whenAnswered;
-  } catch (error) {
-    if (!userContext.disposed) console.error(`Could not ask for the key of ${userId}:`, error);
-  }
+export function learnPresentKey(personal: DataContext, userId: string): Promise<void> {
+  return askOnceAMinute(personal, userId, () => takeNewKey(personal, userId));
 }
 
 /** `learnPresentKey` for what others can bring about in any number: their calls, and dials that fail. */
 export function learnPresentKeyInTurn(personal: DataContext, userId: string): Promise<void> {
-  const { userContext } = personal;
-  const person = `${userContext.eventNamePrefix}${userId}`;
-  const running = turnsByPerson.get(person);
-  if (running || turnsByPerson.size >= MAX_PEOPLE) return running ?? Promise.resolve();
-  const turn = places.run(async () => {
-    if (!userContext.disposed) await learnPresentKey(personal, userId);
-    turnsByPerson.delete(person);
-  });
-  turnsByPerson.set(person, turn);
-  return turn;
+  if (places.waitingCount >= MAX_PEOPLE) return Promise.resolve();
+  return askOnceAMinute(personal, userId, () => places.run(() => takeNewKey(personal, userId)));
 }
 
-async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<void> {
-  const { userId, groupName } = record;
+async function askOnceAMinute(
+  { userContext }: DataContext,
+  userId: string,
+  ask: () => Promise<void>,
+): Promise<void> {
+  const person = `${userContext.eventNamePrefix}${userId}`;
+  let question = questionsByPerson.get(person);
+  if (!question || performance.now() - question.askedAt > ANCHOR_CACHE_MS) {
+    const whenAnswered = ask().catch((error) => {
+      if (!userContext.disposed) console.error(`Could not ask for the key of ${userId}:`, error);
+    });
+    question = { askedAt: performance.now(), whenAnswered };
+    questionsByPerson.set(person, question);
+  }
+  await question.whenAnswered;
+}
+
+async function takeNewKey(personal: DataContext, userId: string): Promise<void> {
+  if (personal.userContext.disposed || userId === personal.userContext.userId) return;
+  const record = await findUserOnRecord(personal, userId);
+  if (!record?.publicKey) return;
   const outcomes = await askAnchors(anchorsToAsk(record), userId);
   const documents = outcomes.flatMap((answer) => ('document' in answer ? answer.document : []));
   const listedKeys = new Set(documents.flatMap(({ keys }) => keys.map((key) => key.publicKey)));
@@ -75,7 +72,7 @@ async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<
     // One answer settles it: a second might differ, or not come.
     const presented = { presentedKey, presentedBoxKey, outcomes };
     const claim = { dataContext: personal, userId, record, ...presented };
-    const adopt = groupName === undefined;
+    const adopt = record.groupName === undefined;
     const { accepted, state } = await evaluatePresentedKey({ ...claim, adopt });
     if (!accepted) continue;
     // Somebody known through a group alone has no row of ours yet that could hold the new key.

@@ -85,7 +85,6 @@ async function resolveKeyChange(
   if (anchorsToAsk(base).length === 0) return { action: 'refuse', reason: KEY_NOT_CONFIRMED };
   const verdict = await putToAnchors({
     topic: [userContext.eventNamePrefix, base, publicKey, publicBoxKey],
-    line: keySucceeds(incoming, base.publicKey) ? userId : `${userId} without a hand-over`,
     async ask() {
       // Our own key was replaced elsewhere. Once the new one is on our row, no handshake finds anything changed.
       if (userId === userContext.userId) {
@@ -116,7 +115,6 @@ async function resolveAnchorChange(
   const { userId, anchors } = incoming;
   const verdict = await putToAnchors({
     topic: [personalContext.userContext.eventNamePrefix, base, anchors],
-    line: hasSignedUserAnchors(incoming) ? userId : `${userId} without a signature`,
     ask: () =>
       evaluatePresentedAnchors({
         dataContext: personalContext,

@@ -7,6 +7,10 @@ export class LimitedQueue {
     this.#room = limit;
   }
 
+  get waitingCount(): number {
+    return this.#starts.size;
+  }
+
   async run<Result>(task: () => Promise<Result>): Promise<Result> {
     if (this.#room > 0) this.#room--;
     else await new Promise<void>((start) => this.#starts.add(start));
