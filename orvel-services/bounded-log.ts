@@ -1,6 +1,6 @@
 const LINES_PER_MINUTE = 300;
 
-/** Every bad frame of a stranger costs a line, and enough of them would fill the disk. */
+/** Leaves out lines of the log beyond so many a minute. Each bad frame of a stranger costs one, and would fill the disk. */
 export function boundLog(): void {
   const { warn } = console;
   let lineCount = 0;

@@ -78,7 +78,7 @@ export class DeviceLinks {
     const connection = new Connection(peerSocket, this.#device, [socket.id, this.#ownAddress]);
     const link: Link = { socket, connection };
     connection.timeoutMs = CALL_TIMEOUT_MS;
-    // On the socket itself: the connection would log every refusal.
+    // Calls are answered on the socket itself: the connection would log every refusal.
     for (const [name, handler] of this.#handlersByName) {
       peerSocket.on(name, (args, reply) => void this.#dispatch(link, name, handler, args, reply));
     }
@@ -89,7 +89,7 @@ export class DeviceLinks {
     socket.onAny((event, frame) => {
       if (event !== FRAME_EVENT || !(frame instanceof Uint8Array) || isBehind(link)) hangUp(socket);
     });
-    // One handshake for each socket: they are the costly part.
+    // A socket gets one handshake, which is the costly part.
     connection.onEnded(() => hangUp(socket));
     connection.onHandshakeObserved = (stage) => {
       if (stage === 'failed') return void setImmediate(() => hangUp(socket)); // the refusal leaves first

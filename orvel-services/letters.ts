@@ -91,7 +91,7 @@ export class Letters {
         WHERE ${OF_RECIPIENT} AND letterId > @afterLetterId AND postedAt > @expiredAt
           AND kind IN (SELECT value FROM json_each(@kinds))
         ORDER BY letterId LIMIT ${LETTERS_PER_PAGE}`),
-      // Under new ids, as whatever arrives: a device reads on from the last one that it has seen.
+      // Forwarded letters get new ids: a device reads on from the last one that it has seen.
       forward: database.prepare(`INSERT INTO letters
         SELECT NULL, userId, @publicKey, senderKey, senderNetwork, kind, postedAt, bytes, envelope
         FROM letters WHERE userId = @userId AND publicKey = @formerKey ORDER BY letterId`),
@@ -178,8 +178,8 @@ export class Letters {
   }
 
   /**
-   * What people who are away have yet to read must not keep a sender from writing to anybody else. So the sender's
-   * own oldest notification goes for it, which is old news; invites and approvals stay.
+   * Deletes a sender's oldest notifications where their letters take too much room. What people who are away have yet to
+   * read would otherwise keep the sender from writing to anybody else. Invites and approvals stay.
    */
   #makeRoomOfSender(parties: object, bytes: number): boolean {
     const { usageOfSender, dropOldest } = this.#statements;

@@ -49,7 +49,7 @@ export function readSettings(environment: Environment) {
   const { ORVEL_SERVICES_PORT: port, ORVEL_SERVICES_DIR: folder } = values;
   const ownUrl = `${keyFile ? 'https' : 'http'}://localhost:${port}`;
   return {
-    /** As devices know the service. What they sign for it names this. */
+    /** The address by which devices know the service. What they sign for it names this. */
     origin: new URL(values.ORVEL_SERVICES_URL ?? ownUrl).origin,
     host: values.ORVEL_LOOPBACK_ONLY === 'true' ? '127.0.0.1' : values.ORVEL_SERVICES_HOST,
     port,

@@ -19,8 +19,8 @@ import type { CloudConnection } from '../net/cloud-connection';
 import type { CloudServer } from '../net/cloud-server';
 
 /**
- * Anybody may have sent the envelope, and it may come twice. When the handler completes, the letter
- * is deleted; when it fails, the letter comes again for ten minutes.
+ * Deals with one letter. When it completes, the letter is deleted; when it fails, the letter comes again for ten minutes.
+ * The envelope may come twice, and from anybody.
  */
 export type MailHandler = (envelope: MailEnvelope) => Promise<unknown>;
 
@@ -30,7 +30,7 @@ export class LetterForOtherDevice extends Error {}
 const RETRY_MS = 60_000;
 // How long a letter that fails is tried again. A store has learned of its sender by then, and rubbish must not stay.
 const GIVE_UP_MS = 10 * 60_000;
-/** Anybody can send letters that no device knows of, and the mailbox must keep room for others. */
+/** How many letters stay for other devices. Anybody can send some that no device knows of, and would fill the mailbox. */
 const MAX_LEFT_LETTERS = 50;
 
 /** The user's mailbox at the cloud service, and the way to those of others. */
@@ -54,7 +54,7 @@ export class Mailbox {
     if (cloudServer.current) this.#listenOn(cloudServer.current);
   }
 
-  /** Answers whether the service has taken the envelope. One that it has not is the caller's to keep. */
+  /** Answers whether the service has taken the envelope. If it has not, the caller keeps that. */
   async post(envelope: MailEnvelope, { userId, publicKey }: UserAddress): Promise<boolean> {
     const cloud = this.#cloudServer.current;
     if (!cloud || envelope.to !== userId) return false;
@@ -104,7 +104,7 @@ export class Mailbox {
     });
   }
 
-  /** No more than a mailbox holds: a service that lies could else keep us reading for ever. */
+  /** Reads no more than a mailbox holds: a service that lies could else keep us reading for ever. */
   async #readNewLetters(): Promise<void> {
     const cloud = this.#cloudServer.current;
     if (!cloud || this.#handlersByKind.size === 0) return;

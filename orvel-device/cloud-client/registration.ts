@@ -68,7 +68,7 @@ export function registerOnceReached(userContext: UserContext, cloudServer: Cloud
         if (backoff.failures === 0)
           console.warn('Could not register with the cloud service:', errorMessage(error));
         backoff.fail();
-        // Where there is no connection by then, the next one begins anew.
+        // A try needs a connection. Where there is none, the next one begins anew.
         const tryAgain = () => cloudServer.current && begin();
         retryTimer = unrefTimer(setTimeout(tryAgain, backoff.remainingMs));
       },
@@ -94,7 +94,7 @@ export async function registerOrAuthenticate(
   handOvers: AnchorKeyEntry[] = [],
 ): Promise<string> {
   const cloud = await cloudServer.reach();
-  // One at a time: with a second nonce, the service would refuse what was signed for the first.
+  // Callers share one registration: with a second nonce, the service would refuse what was signed for the first.
   const registration =
     registrationsByConnection.get(cloud) ??
     proveKey(cloud, handOvers).finally(() => registrationsByConnection.delete(cloud));

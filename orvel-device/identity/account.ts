@@ -14,7 +14,7 @@ export interface Account {
 
 export const HOLDS_OLD_KEY = 'This device holds an old key. Pair it again.';
 
-/** What a change of key needs of the host. One whose identity is fixed at its start has none. */
+/** Keeps the user's keys through a change. A host whose identity is fixed at its start has none. */
 export interface KeyCustody {
   getStagedKey(userId: string): Promise<StagedKey | undefined>;
   setStagedKey(userId: string, staged: StagedKey | undefined): Promise<void>;

@@ -50,7 +50,7 @@ export async function fetchAnchor(
   };
 }
 
-/** Nothing while the registry has no record of the user. */
+/** Reads what a registry tells of a user: nothing while it has no record of them. */
 export async function readRegistry(url: string, userId: string): Promise<RegistryView | undefined> {
   const address = new URL(REGISTRY_PATH + encodeURIComponent(userId), url);
   if (!/^https?:$/.test(address.protocol) || !mayReachHost(address.hostname)) {

@@ -46,7 +46,7 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
     list.some((anchor) => isServiceAnchor(anchor) || !silent.some(({ url }) => url === anchor.url));
   const hasServiceMoved = onRecord.every(isOtherService) && anchors.some(isServiceAnchor);
   const isConfirmed = onRecord.length === 0 || hasServiceMoved || canConfirm(onRecord);
-  // Only an addition has to be confirmed: an address that is gone could otherwise never be removed.
+  // A removal needs no confirmation: an address that is gone could otherwise never be removed.
   if (added.length > 0 && !(isConfirmed && canConfirm(anchors))) {
     throw updateFirst(silent, profile, anchors);
   }
@@ -109,7 +109,7 @@ async function publishAtService(account: Account, anchors: AnchorRef[]): Promise
   const { publicKey } = account.keys;
   const document = (await readRegistry(requireServiceAnchor().url, userId))?.document;
   if (!document?.keys.some((entry) => entry.publicKey === publicKey)) {
-    // Whoever has taken the account there must not keep its owner from leaving.
+    // The owner can leave a service at which somebody else has taken the account.
     if (!anchors.some(isServiceAnchor)) return;
     throw new Error("The key registry does not hold this account's current key");
   }
@@ -130,7 +130,7 @@ function updateFirst(views: AnchorView[], profile: User, anchors: AnchorRef[]): 
   return new Error(`Place this document at ${describeViews(views)} first: ${document}`);
 }
 
-/** With the hand-overs so far, which a contact who has been away still needs. */
+/** The document to place at an anchor, with the hand-overs so far: a contact who has been away still needs them. */
 function documentOf(profile: User, anchors: AnchorRef[]): AnchorDocument {
   const { userId, publicKey } = profile;
   const handOvers = handOversOf(profile);

@@ -25,7 +25,7 @@ export function hasAnswered({ error }: AnchorView): boolean {
   return error === undefined || error === NO_DOCUMENT || error === OTHER_DOCUMENT;
 }
 
-/** What the view says to key resolution, for this one question. */
+/** Turns a view into an answer for key resolution, good for one question. */
 export function viewToOutcome({ document, error }: AnchorView): AnchorOutcome {
   if (document) return { outcome: 'document', document, maxAgeSeconds: 0 };
   return { outcome: error === OTHER_DOCUMENT ? 'veto' : 'abstain' };

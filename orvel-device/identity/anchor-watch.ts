@@ -131,8 +131,8 @@ export async function checkOwnAnchors(
 }
 
 /**
- * Once an anchor lists the new key, the service and the contacts refuse the one that this device still
- * has, and only its user can go on.
+ * Reminds the user to finish a rotation that was cut short. Once an anchor lists the new key, the service and the
+ * contacts refuse the one that this device still has.
  */
 async function remindOfRotation(
   { userContext, keys }: Account,

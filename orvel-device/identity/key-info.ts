@@ -5,7 +5,7 @@ import { readRegistry } from './anchor-fetcher';
 import { checkOwnAnchors } from './anchor-watch';
 import { serviceAnchor } from './service-anchor';
 
-/** Since it reads the anchors anyway, it also raises the notices that they give cause for. */
+/** Tells the account's key, anchors and registry record. The anchors are read for it, so it also raises their notices. */
 export async function getKeyInfo(
   account: Account,
   custody: KeyCustody | undefined,

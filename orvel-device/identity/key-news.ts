@@ -10,11 +10,11 @@ import type { NotificationsService } from '../notifications/notifications-servic
 
 interface News extends Pick<NotifyInput, 'level' | 'title' | 'body'> {
   key: string;
-  /** Whose key it is, if it is somebody else's. */
+  /** The owner of the key, if that is somebody else. */
   userId?: string;
 }
 
-/** Whoever runs an anchor of their own can have it list one key after another. */
+/** How many notices one person can cause. Their own anchor could list one key after another. */
 const NEWS_OF_A_PERSON_AN_HOUR = 3;
 const HOUR_MS = 3_600_000;
 

@@ -42,7 +42,7 @@ export function isAwaitingPlacement(
   return !confirm && (publish === 'manual' || !anchors.every(isServiceAnchor));
 }
 
-/** A retry needs no session for a key that the registry has already. */
+/** Publishes the key at the service. A retry needs no session once the registry has it. */
 async function publishKeyAtService(userId: string, { entry, secretKey }: NewKey): Promise<void> {
   const view = await readRegistry(requireServiceAnchor().url, userId);
   if (view?.document.keys.some(({ publicKey }) => publicKey === entry.publicKey)) return;
@@ -50,7 +50,7 @@ async function publishKeyAtService(userId: string, { entry, secretKey }: NewKey)
   await callRegistry(PUBLISH_KEY_CALL, { userId, token: sessionTokenOf(userId), entry, signed });
 }
 
-/** Waits until every one of them shows the entry: a single one that does not is a veto. */
+/** Waits until every anchor shows the entry: a single one that does not is a veto. */
 async function untilListed(
   anchors: readonly AnchorRef[],
   userId: string,

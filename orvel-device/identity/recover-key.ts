@@ -52,7 +52,7 @@ async function withoutSilent(anchors: AnchorRef[], userId: string): Promise<Anch
   return views.filter((view) => isServiceAnchor(view) || viewToOutcome(view).outcome !== 'abstain');
 }
 
-/** Part of every start: the one that a recovery signs in with may be cut short. */
+/** Puts the anchors of a recovered account on its profile. Every start tries, since an earlier one may have been cut short. */
 export async function finishRecovery(
   account: Account,
   { getStagedKey, setStagedKey }: RuntimeCredentialStore,
@@ -71,7 +71,7 @@ export async function finishRecovery(
   }
 }
 
-/** A host that is signed out has no profile to read them from, so it takes the registry's word. */
+/** Finds the account's anchors at the registry: a host that is signed out has no profile to read them from. */
 async function findAnchors(userId: string, { publish }: KeyPublication): Promise<AnchorRef[]> {
   const service = publish === 'manual' ? serviceAnchor() : requireServiceAnchor();
   const view = service && (await readRegistry(service.url, userId));

@@ -91,7 +91,10 @@ function bindRequest(account: Account, email: string) {
   return { ...signedRequest(account, sign), email };
 }
 
-/** Whoever has just shown the mailbox or the passkey may go on to add a site or rotate the key. */
+/**
+ * Makes the service an anchor, so that the new factor can recover the account. The session stays open, in which the user
+ * may go on to add a site or rotate the key.
+ */
 async function putServiceOnRecord(account: Account, factor: string, session: AnchorSession) {
   holdSession(account.userContext.userId, session);
   await addServiceAnchor(account).catch((error) => {

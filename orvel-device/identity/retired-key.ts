@@ -26,7 +26,7 @@ import { invitesBroughtSince } from './brought-signatures';
 import { moveGroups } from './move-groups';
 import { type Rotation, rewrapSecrets } from './rewrap';
 
-/** What a device leaves for its own next key, in case no other device is around by then. */
+/** This device's former key, boxed for its next one, in case no other device is around by then. */
 interface LeftKey {
   forPublicKey: string;
   box: DataBox;
@@ -34,7 +34,7 @@ interface LeftKey {
 
 const RETIRED_KEY_PREFIX = 'identityRetiredKey_';
 
-/** Called once `secretKey` is no longer the one that secrets are sealed under. */
+/** Stores a replaced key for all of the user's devices. Secrets must be sealed under the present one by then. */
 export async function keepRetiredKey(personal: DataContext, secretKey: string): Promise<void> {
   const name = RETIRED_KEY_PREFIX + hydrateKeys(secretKey).publicKey;
   const value = { value: secretKey };
@@ -54,7 +54,7 @@ export async function leaveRetiredKey(
   );
 }
 
-/** After a failure the box stays, and the next start tries again. */
+/** Moves what is sealed under replaced keys to the present one. After a failure, the next start tries again. */
 export async function inheritFromRetiredKeys(
   account: Account,
   credentialStore?: RuntimeCredentialStore,
@@ -81,8 +81,8 @@ export async function inheritFromRetiredKeys(
 }
 
 /**
- * Whoever replaced the key has done the same, but it may never get here: this device can have been put back
- * from a backup, in place of the one that did it. False while the anchors have yet to confirm the new key.
+ * Signs anew in every group what this device had under the old key. The device that replaced the key has done the same,
+ * but this one may stand in its place, put back from a backup. False while the anchors have yet to confirm the new key.
  */
 async function inheritGroups({ userContext, keys }: Account, oldSecretKey: string) {
   const me = await userContext.getMe();

@@ -25,7 +25,7 @@ export async function rewrapSecrets(personal: DataContext, keys: KeyChange): Pro
   return count;
 }
 
-/** Nothing for a value that the old key does not open. */
+/** Encrypts a value under the new key: nothing for one that the old key does not open. */
 function rewrap(stored: unknown, keys: KeyChange): string | undefined {
   if (typeof stored !== 'string') return undefined;
   let plain: unknown;

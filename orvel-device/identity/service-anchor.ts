@@ -31,7 +31,7 @@ export function isOtherService(anchor: AnchorRef): boolean {
   return anchor.type === 'orvel-services' && !isServiceAnchor(anchor);
 }
 
-/** Only a host that uses a service can write to it, and nobody to one that has moved. */
+/** Tells the user that this host cannot write to the account's service: it uses another, or the service has moved. */
 export function otherServiceError({ url }: AnchorRef): Error {
   return new Error(
     `The cloud service on record for this account is ${url}. If it has moved, bind the recovery email again. Otherwise start Orvel with ORVEL_SERVICES_URL=${url} for this.`,
@@ -46,7 +46,7 @@ export function registriesAmong(anchors: readonly AnchorRef[]): string[] {
   return [...new Set(registries)];
 }
 
-/** Over a link of its own, under no identity: a host that recovers a key has none yet. */
+/** Calls a registry over a link of its own, under no identity: a host that recovers a key has none yet. */
 export async function callRegistry<Request, Answer>(
   call: ServiceCall<Request, Answer>,
   request: NoInfer<Request>,

@@ -7,7 +7,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { Throttle } from '../../sdk/util/throttle';
 import { BUILT_IN_SOURCES, packageSourcesOf } from './sources';
 
-// Each new value makes every chip on screen ask again.
+// The shortest pause between two changes. Each makes every chip on screen ask again.
 const CHANGE_INTERVAL_MS = 250;
 
 /** Tells when a mentionable record may have changed, and which triggers the sources declare. */
@@ -17,7 +17,7 @@ export class MentionWatch {
   readonly #userContext: UserContext;
   readonly #throttle = new Throttle(() => this.changes(this.changes() + 1), CHANGE_INTERVAL_MS);
   readonly #subscriptionsByTableName = new Map<string, Subscription>();
-  /** To the list of groups, and to the packages of each store. */
+  /** Subscriptions to the list of groups, and to the packages of each store. */
   #sourceSubscriptions: ObservableSubscription[] = [];
   /** A package's state changes often, as its worker comes and goes; its sources seldom do. */
   #sourcesStamp = '';

@@ -14,7 +14,7 @@ import { scanTitles, type TitleMatch } from './title-scan';
 type Hit = TitleMatch & { kind: string; foundIn: StoreSource; isNear: boolean };
 
 const DEFAULT_LIMIT = 10;
-/** Each word is one more condition for every row. */
+/** The most characters that are searched for. Each word is one more condition for every row. */
 const LONGEST_TEXT = 300;
 
 /** The records to offer for what was typed, best first. One that several groups hold comes once. */
@@ -38,7 +38,7 @@ export async function searchMentions(
   });
 }
 
-/** One result for each kind of record that has the id. */
+/** Answers one result for each kind of record that has the id. */
 async function findById(sources: readonly StoreSource[], id: string): Promise<MentionResult[]> {
   const [found = []] = await findRecords(sources, [{ kind: ANY_MENTION_KIND, id }]);
   return found.flatMap((record) => {

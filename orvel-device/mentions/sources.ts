@@ -18,7 +18,7 @@ export interface RecordSource {
   readonly kind: string;
   readonly label: string;
   readonly iconClassName?: string;
-  /** In SQL. */
+  /** The table's name in SQL. */
   readonly tableName: string;
   readonly titleField: string;
   readonly statusField?: string;
@@ -26,11 +26,11 @@ export interface RecordSource {
   readonly previewField?: string;
   readonly packageId?: string;
   readonly packageName?: string;
-  /** After which characters its titles are searched. Without any, it is found by id only. */
+  /** The characters after which titles are searched. Without any, a record is found by its id only. */
   readonly triggers: readonly string[];
-  /** What a kind filter may call it, beside its kind and label. */
+  /** More names by which a kind filter finds the source, beside its kind and label. */
   readonly otherNames: readonly string[];
-  /** Every store that holds such a record holds a copy of the same thing, which has one place. */
+  /** Whether the stores hold copies of the same things, such as people. A copied record has one place. */
   readonly isGlobal: boolean;
   routeOf(id: string): string;
 }
@@ -48,7 +48,7 @@ export const BUILT_IN_SOURCES: readonly RecordSource[] = [
   { ...builtIn(Tools, 'tool', 'Tool', 'bi bi-tools', 'tools'), isGlobal: false },
 ];
 
-/** A Writer's title can be as long as a value may be, and the window draws it for every mention. */
+/** The most characters of a title that are shown. The window draws it for every mention. */
 const SHOWN_MAX_LENGTH = 1000;
 
 /** A package that waits for another keeps its records, so mentions of them still resolve. */

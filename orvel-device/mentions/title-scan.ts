@@ -18,7 +18,7 @@ interface Sql {
   params: unknown[];
 }
 
-// No index finds words inside a title. This many are scanned in a few milliseconds.
+// How many rows are scanned in one go, which takes a few milliseconds. No index finds words inside a title.
 const ROWS_AT_ONCE = 10_000;
 const RANK_WEIGHT = 1e6;
 
@@ -48,7 +48,7 @@ export async function scanTitles(
       `SELECT ${key} AS id FROM ${from} WHERE ${key} > ? ORDER BY ${key} LIMIT 1 OFFSET ?`,
       [after, ROWS_AT_ONCE - 1],
     );
-    // No score is below its title's length, so most matches of a common word need not be ranked.
+    // Titles longer than the worst score are left out, as no score is below its title's length.
     const scoreToBeat = best[limit - 1]?.score ?? Number.MAX_SAFE_INTEGER;
     const slice = await rows.db.all<TitleMatch>(
       `SELECT ${key} AS id, ${score.text} AS score FROM ${from}

@@ -45,7 +45,7 @@ export class Courier {
     return (await this.#post(record, recipient)) ? 'posted' : undefined;
   }
 
-  /** To each of their connected devices, since those may be out of touch with one another. */
+  /** Hands a record to each connected device of the recipient, since those may be out of touch with one another. */
   async handOver(record: NotificationRecord, recipient: Member): Promise<boolean> {
     const links = this.#network.connectionManager
       .getLinks(record.groupId)
@@ -105,7 +105,7 @@ async function deliverOver({ connection, deviceId }: DeviceLink, record: Notific
     const answer = await withTimeout(sent, ANSWER_TIMEOUT_MS, 'It did not answer');
     if (!isPlainObject(answer) || answer.accepted !== true) throw new Error('It did not accept');
   } catch (error) {
-    // Nothing unusual: a device that has just joined may not know yet who the members are.
+    // A refusal is nothing unusual: a device that has just joined may not know yet who the members are.
     console.debug(`[notifications] not delivered to device ${deviceId}: ${errorMessage(error)}`);
     throw error;
   }

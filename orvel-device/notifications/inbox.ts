@@ -75,7 +75,7 @@ export class Inbox {
     } = delivery;
     const request = {
       ...rest,
-      // Whoever shows a row, be it the desktop, shows these as they are.
+      // Direction marks would turn the text around them, since the desktop shows it as it is.
       title: withoutDirectionMarks(title),
       body: body && withoutDirectionMarks(body),
       ...(fromUserId !== this.#userId && {
@@ -96,7 +96,7 @@ export class Inbox {
     // Weak, since another device may have had the same delivery earlier, and dealt with it.
     const options = { ...AS_FIRST_NOTE, insertOnly: true };
     const { handledAs, handledAt = row.createdAt } = await this.table.save(row, options);
-    // What was taken back has come true again. Somebody else's delivery may only have been repeated.
+    // The user's own notification has come true again. Somebody else's delivery may only have been repeated.
     const isBack = handledAs === 'retracted' && handledAt < row.createdAt;
     if (isBack && !row.fromUserId) await this.table.save(row, ASKED);
   }

@@ -57,7 +57,7 @@ export interface Presence {
   lastInputAt?: number;
 }
 
-/** Who handed a record over, as a handshake or a signature proved it. */
+/** The sender of a record, as a handshake or a signature proved it. */
 export interface ProvenSender {
   userId?: string;
   publicKey?: string;
@@ -146,7 +146,7 @@ export class NotificationsService {
     await this.#accept(unparsed, sender);
   }
 
-  /** The same for an envelope from the mailbox, which has limits of its own. */
+  /** Receives an envelope from the mailbox, which has limits of its own. */
   async receiveEnvelope(envelope: { readonly box: DataBox }): Promise<void> {
     const { userId, keys } = this.#network.connectionManager.localDevice;
     const account = { userContext: this.#userContext, keys };
@@ -211,12 +211,12 @@ export class NotificationsService {
       if (!isLoaded) changedIds.add(row.notificationId);
       this.#live.note(row, op === 'delete');
     });
-    // Whoever has recovered has to be let in again before anything can reach them.
+    // A member who has recovered can be reached once somebody has let them in again.
     const members = this.#userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
       ({ data }) => this.#outbox.retry(data.dataObject.userId),
     );
-    // And what was posted to them before waits until their new key is accepted here.
+    // What was posted to them before waits until their new key is accepted here.
     const users = Users(this.#userContext.userDataContext).dataChanged.subscribe(({ dataObject }) =>
       this.#outbox.retry(dataObject.userId),
     );
@@ -255,7 +255,7 @@ export class NotificationsService {
     const authority = await getGroupAuthority(this.#userContext, groupId);
     const { publicKey = '' } = sender;
     if (!isGroupMember(authority, { userId: fromUserId, publicKey })) {
-      // Not waited for, since other letters are behind this one. It comes again.
+      // The letter comes again once the key is known. Others are behind it, so nobody waits.
       void learnPresentKeyInTurn(this.#userContext.userDataContext, fromUserId);
       throw new Error("Permission denied: the sender's key does not count in the group");
     }

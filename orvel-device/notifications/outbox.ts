@@ -58,7 +58,7 @@ export class Outbox {
   readonly #userContext: UserContext;
   readonly #courier: Pick<Courier, 'deliver' | 'handOver' | 'dial'>;
   readonly #table: Table<OutboxEntry>;
-  /** As many as there are memberships that have been sent to in this run. */
+  /** One queue for each membership that has been sent to in this run. */
   readonly #queuesByAddress = new Map<string, Queue>();
   #isDisposed = false;
 
@@ -95,7 +95,7 @@ export class Outbox {
     for (const { timer } of this.#queuesByAddress.values()) clearTimeout(timer);
   }
 
-  /** Delivered now, it would ring for a moment. The retraction still goes: others may have sent too. */
+  /** Deletes what a retraction takes back, or it would ring for a moment. The retraction still goes: others may have sent too. */
   async #dropRetracted(retraction: NotificationRecord): Promise<void> {
     const { recipientUserId, groupId } = retraction;
     await this.#deleteAll({ recipientUserId, groupId, topic: topicOf(retraction) });
@@ -126,7 +126,7 @@ export class Outbox {
     await this.#deleteAll({ recipientUserId, groupId, giveUpAt: { $lte: Date.now() } });
     for (; !this.#isDisposed; await nextTurn()) {
       const recipient = await findMember(this.#userContext, groupId, recipientUserId);
-      // Whoever has lost their key is out until somebody lets them in again, which brings on the next try.
+      // A member who has lost their key is out until somebody lets them in again, which brings on the next try.
       if (!recipient) return;
       const [entry] = await this.#table.list(
         { recipientUserId, groupId, postedTo: { $exists: false } },
@@ -156,8 +156,8 @@ export class Outbox {
   }
 
   /**
-   * Once they are connected: a mailbox may have lost what it had taken. A delivery that they have had changes
-   * nothing there, but a retraction would take back what has been sent since.
+   * Hands over what a mailbox has taken, and may have lost, once the recipient is connected. Retractions stay: they
+   * would take back what has been sent since.
    */
   async #handOverPosted(groupId: string, recipient: Member): Promise<void> {
     const { userId: recipientUserId, publicKey = '' } = recipient;
@@ -197,7 +197,7 @@ function recordToEntry(record: NotificationRecord): OutboxEntry {
   const queuedAt = getTimestamp();
   const delivery = isNotificationRetraction(record) ? undefined : record;
   return {
-    // One that is sent `once` waits here once.
+    // A notification that is sent `once` waits here once.
     outboxId: delivery?.notificationId ?? newid(),
     recipientUserId: record.recipientUserId,
     groupId: record.groupId,

@@ -63,7 +63,7 @@ export function parseRecord(input: unknown): NotificationRecord {
   const delivery = parseInput(notificationDeliverySchema, input, 'Invalid notification');
   assertLinkOfSource(delivery);
   const { notificationId } = delivery;
-  // Such ids can be foreseen: by using one up, a member could silence another's notification.
+  // Derived ids can be foreseen: by using one up, a member could silence another's notification.
   if (notificationId.startsWith(ONCE_ID_PREFIX) && notificationId !== onceIdOf(delivery)) {
     throw new Error('Invalid notification: notificationId: Derived for another sender or key');
   }
@@ -79,7 +79,7 @@ export function makeDelivery(
   return { ...delivery, notificationId: once ? onceIdOf(delivery) : newid() };
 }
 
-/** Every device derives the same id, so that the recipient gets one row. */
+/** The id of a notification that is sent `once`. Every device derives the same one, so that the recipient gets one row. */
 function onceIdOf(delivery: Omit<NotificationDelivery, 'notificationId'>): string {
   const { fromUserId, recipientUserId, groupId, sourcePackageId, key } = delivery;
   const parts = [fromUserId, recipientUserId, groupId, sourcePackageId ?? '', key ?? ''];

@@ -53,7 +53,7 @@ export class Ceremony {
     return this.#outcome.promise;
   }
 
-  /** Never fails: a failure becomes the phase "error". */
+  /** Runs the steps to their end. A failure becomes the phase "error". */
   async run(steps: () => Promise<void>): Promise<void> {
     try {
       await steps();
@@ -98,7 +98,7 @@ export class Ceremony {
     return this.hold({ dispose: () => clearTimeout(timer) }).dispose;
   }
 
-  /** Asks the clock too, since timers stand still while the machine sleeps. */
+  /** Fails once the ceremony is over. The clock is asked too, since timers stand still while the machine sleeps. */
   assertRunning(): void {
     if (this.#hasExpired(0)) this.fail(new Error(TEXTS.expired));
     this.signal.throwIfAborted();
@@ -118,7 +118,7 @@ export class Ceremony {
     return this.wait(opening.then((resource) => this.hold(resource)));
   }
 
-  /** Whoever has the last word lets the other hang up: the room's end could overtake that word. */
+  /** Waits for the other device to hang up. If this one did, the room's end could overtake its last word. */
   async linger(): Promise<void> {
     await sleep(LAST_WORD_WAIT_MS, undefined, { signal: this.signal, ref: false }).catch(() => {});
   }

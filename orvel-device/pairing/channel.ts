@@ -12,7 +12,7 @@ import type { Ceremony } from './ceremony';
 import { Inbox } from './inbox';
 import { TEXTS } from './texts';
 
-/** In the order of a ceremony. */
+/** The messages of a ceremony, in their order. */
 const messageSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('device'), device: deviceInfoSchema }),
   z.object({ type: z.literal('confirmation'), confirmation: pairingConfirmationSchema }),
@@ -46,7 +46,7 @@ export class PairingChannel {
       if (bytes.length <= DEVICE_PAIRING_MAX_TRANSPORT_BYTES) this.#inbox.put(bytes);
       else ceremony.fail(new Error(TEXTS.unexpected));
     });
-    // A moment later, so that a last message that came with it is read first.
+    // The end is told a moment later, so that a last message that came with it is read first.
     transport.on('close', () => setImmediate(ceremony.fail, new Error(TEXTS.peerLeft)));
     ceremony.hold({ dispose: () => transport.destroy() });
   }

@@ -22,7 +22,7 @@ export interface ConfirmedPeer {
   transcriptHash: string;
 }
 
-/** From the room's second member to the confirmation. Nobody is asked anything in that time. */
+/** How long two devices in one room have until they have confirmed each other. Nobody is asked anything meanwhile. */
 export const CONNECT_TIMEOUT_MS = 60_000;
 
 /** Proves to the device at the channel's other end that we hold the code, and has it do the same. */

@@ -27,7 +27,7 @@ export interface Room extends PairingRendezvous {
 /** Stands for every device's own signaller: the two devices know it by different addresses. */
 const LOCAL_ORIGIN = 'http://localhost';
 
-/** At the cloud service if that works, else at a signaller of this device's own. */
+/** Opens a room at the cloud service if that works, else at a signaller of this device's own. */
 export async function openRoom(
   ceremony: Ceremony,
   { defaultServiceOrigin, serveLocalSignaller }: Signallers,
@@ -117,7 +117,7 @@ async function* openLocalSignallers(ceremony: Ceremony, find: Signallers['findLo
   }
 }
 
-/** Any program may listen there, or none. */
+/** Connects to a signaller, or answers nothing: any program may listen there, or none. */
 function openSignaller(ceremony: Ceremony, address: string): Promise<SignallerLink | undefined> {
   return ceremony.acquire(connectToSignaller(address)).catch(() => undefined);
 }

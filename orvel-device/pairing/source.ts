@@ -99,7 +99,7 @@ async function handOver(
   }
   channel.send({ type: 'accepted' });
 
-  // From here on it may be signed in whatever happens to the link, so nothing counts as a failure.
+  // The new device may be signed in from here on, whatever happens to the link, so nothing counts as a failure.
   ceremony.failAfter(COMMIT_TIMEOUT_MS, TEXTS.unconfirmed);
   await channel.receive('complete').then(
     () => ceremony.show('complete'),

@@ -13,9 +13,9 @@ import type { PairingSignaller } from '../../sdk/pairing/signaller';
 
 /** What the host lends the pairing controller. */
 export interface PairingDependencies extends Signallers {
-  /** Nothing while nobody is signed in. */
+  /** Answers nothing while nobody is signed in. */
   getSourceDependencies(): Promise<SourceDependencies | undefined>;
-  /** Nothing while somebody is. */
+  /** Answers nothing while somebody is signed in. */
   getDestinationDependencies(): Promise<DestinationDependencies | undefined>;
 }
 

@@ -159,7 +159,7 @@ export class DeviceRuntime {
       .filter(({ peerStoreIds }) => peerStoreIds?.includes(groupId));
     const canFill = await Promise.all(offering.map((link) => this.#mayFill(groupId, link)));
     if (!canFill.includes(true) || !(await databaseFiles.isDamaged({ groupId }))) return false;
-    // Who has been removed must stay so, even if they are the first to come.
+    // The grants are kept, or a removed member who comes first would be back.
     const grants = await syncEngine
       .store(groupId)
       .then((store) => store.readGrants())
@@ -203,7 +203,7 @@ export class DeviceRuntime {
     // The log is taken in first. Where that fails, as for a file that was cut short, the file is read without it.
     await storage.database.takeInLog().catch(() => {});
     const end = await storage.salvageTo(databaseFiles.clearNewChunks()).catch((error) => {
-      // Any other failure is one of the copy, and the old file is still worth more.
+      // The old file is worth more than a copy that has failed for another reason than damage.
       if (!/^SQLITE_(NOTADB|CORRUPT)/.test(Object(error).code)) {
         databaseFiles.clearNewChunks(); // on a full disk, it holds the last room
         throw error;
@@ -221,7 +221,7 @@ export class DeviceRuntime {
     return this.#disposal;
   }
 
-  /** From the outside in, so that nothing still writes to what has been closed. */
+  /** Ends the parts from the outside in, so that nothing still writes to what has been closed. */
   async #dispose(): Promise<void> {
     runtimesByUserContext.delete(this.userContext);
     this.#stopFollowingNames();

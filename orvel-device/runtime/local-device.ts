@@ -39,8 +39,8 @@ export function followNames(userContext: UserContext, device: Device): () => voi
 }
 
 /**
- * Whoever moves to a new machine copies their home folder, and may go on using the old one too. Under one id the two would
- * refuse each other, and others would take what they have read of one for read of both. So the copy takes an id of its own.
+ * Gives this device its id, and a copy of its home folder another one. People who move to a new machine may go on using the
+ * old one too: under one id, the two would refuse each other, and others would take the one for the other.
  */
 async function ensureDeviceId(userContext: UserContext): Promise<string> {
   const { userId, deviceId, userDataContext } = userContext;

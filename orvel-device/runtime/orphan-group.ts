@@ -11,7 +11,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { USERS_TABLE } from '../store/table-kinds';
 import { openTrackedStore } from '../store/tracked-tables';
 
-/** What the program writes by itself begins at 1, and each time counts up by one: see `UNASKED`. */
+/** The earliest date of a person's decision. What the program writes by itself counts up from 1: see `UNASKED`. */
 const EARLIEST_DECISION = Date.UTC(1970, 0, 2);
 
 /** A profile bears no date of its own. */

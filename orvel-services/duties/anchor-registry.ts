@@ -41,7 +41,7 @@ export function serveAnchorRegistry(service: Service): void {
     const { userId, entry, signed } = request;
     const changed = () => withKey(registry.inSession(request), entry);
     const { recovery } = changed();
-    // Whoever took an id first could otherwise hand it to its owner unnoticed, and keep a passkey to it.
+    // The new key signs too: a stranger who took an id first could hand it to its owner unnoticed, and keep a passkey to it.
     if (!verifyKeyClaim({ signed, userId, recordPublicKey: entry.publicKey })) {
       throw new Refusal('The request is not signed by the new key');
     }

@@ -25,7 +25,7 @@ export function serveFeed({ web, settings }: Service): void {
   });
 }
 
-/** Nothing hidden, and nothing outside the folder, wherever a link in it leads. */
+/** Finds a file that is neither hidden nor outside the folder, wherever a link in it leads. */
 async function findFile(folder: string, encodedPath: string) {
   const names = decodeURIComponent(encodedPath).split(/[/\\]/);
   if (names.some((name) => name.startsWith('.'))) return undefined;

@@ -59,7 +59,7 @@ const HEADERS = {
   'Referrer-Policy': 'no-referrer',
 };
 
-/** Where web links to invites lead. The invite is the link's fragment, which never reaches us. */
+/** Serves the page to which web links to invites lead. The invite is the link's fragment, which never reaches us. */
 export function serveInvitePage({ web }: Service): void {
   const route: Route = (response) => response.writeHead(200, HEADERS).end(PAGE);
   web.get('/i', route);

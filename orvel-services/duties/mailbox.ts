@@ -14,7 +14,7 @@ import type { Service } from '../service';
 
 // A device hangs up on a service that floods it, and a stream of letters must not make us do that.
 const NOTICE_GAP_MS = 250;
-// What a letter costs beside its contents.
+// The bytes that a letter costs beside its contents.
 const LETTER_OVERHEAD_BYTES = 1024;
 
 /** Keeps invites and notifications, sealed, until their recipient has dealt with them. */

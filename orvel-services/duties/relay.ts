@@ -7,7 +7,7 @@ import type { Service } from '../service';
 import { hangUp } from '../sockets';
 import { Tally } from '../tally';
 
-/** From the ticket's issue until the first of its two sockets has gone. */
+/** Two joined devices, from the ticket's issue until the first of its two sockets has gone. */
 interface Relay {
   readonly sockets: Socket[];
   /** Called when both ends have come, and the ticket is used up. */
@@ -77,7 +77,7 @@ function join(socket: Socket, relay: Relay): void {
   pipe(socket, first, relay);
 }
 
-/** While the receiver is behind we stop reading, and TCP holds the sender back. */
+/** Passes frames on. While the receiver is behind, nothing is read, and TCP holds the sender back. */
 function pipe(sender: Socket, receiver: Socket, relay: Relay): void {
   const output = wrapSocketIOAsBinaryPeer(receiver);
   const unreadBytes = () => output.getBufferedAmount?.() ?? 0;
@@ -93,7 +93,7 @@ function pipe(sender: Socket, receiver: Socket, relay: Relay): void {
     if (poll && unreadBytes() < RESUME_BELOW_BYTES) resume();
   };
   receiver.request.socket.on('drain', resumeIfRoom);
-  // What is written at once drains within the turn, while the unread bytes are still an estimate.
+  // The socket drains within the turn if all is written at once, while the unread bytes are still an estimate.
   output.on('drain', resumeIfRoom);
   output.on('close', resume);
 

@@ -11,7 +11,7 @@ import type { Service } from '../service';
 export function serveSignals({ links }: Service): void {
   // A device hangs up on a service that floods it, so all senders together must stay below that.
   const limitRecipient = rateLimit(200, 'minute');
-  // One sender must not use up what the others need.
+  // A sender has a limit of its own, and cannot use up what the others need.
   const limitSender = rateLimit(120, 'minute');
 
   links.answer(OWN_DEVICES_CALL, (_nothing, caller) =>

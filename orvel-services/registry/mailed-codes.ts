@@ -15,8 +15,8 @@ export interface CodeSubject {
 }
 
 /**
- * Anybody can ask for codes until no more are mailed that day. So the last one stays good until then, and it
- * is too long to guess: to end it after some wrong tries would let a stranger end every one.
+ * How long a code is good. Anybody can ask for codes until no more are mailed that day, so the last one lasts until
+ * then. It is too long to guess: to end it after some wrong tries would let a stranger end every one.
  */
 const LIFETIME_MS = 24 * 60 * 60_000;
 /** The device that asked gives up after fifteen seconds. */
@@ -60,7 +60,7 @@ export class MailedCodes {
     const { purpose, userId, email } = subject;
     if (!this.#transport) throw new Refusal('This service sends no email: SMTP_URL is not set');
     await this.#limitFromAddress(callerAddress);
-    // Each purpose has a limit of its own: a stranger who uses up one cannot keep the owner from another.
+    // The limit is for each purpose: a stranger who uses up one cannot keep the owner from another.
     await this.#limitForUser(`${purpose} ${userId}`);
     if (purpose === 'bind') await this.#limitToMailbox(email.toLowerCase());
     await this.#limitInAll('');
@@ -71,7 +71,7 @@ export class MailedCodes {
       `Your code is ${code}. It is good for a day.`,
       `Whoever has it can ${USES[purpose]}.`,
       'If you did not ask for it, give it to nobody.',
-      // Somebody who has lost every device finds both nowhere else.
+      // The two lines that somebody who has lost every device finds nowhere else.
       `User ID: ${userId}\nService: ${this.#origin}`,
     ].join('\n\n');
     try {
@@ -100,7 +100,7 @@ export class MailedCodes {
   }
 }
 
-/** In groups of four, to be read from one screen and typed on another. */
+/** Makes a code in groups of four digits, to be read from one screen and typed on another. */
 function newCode(): string {
   return Array.from({ length: 4 }, () => String(randomInt(10_000)).padStart(4, '0')).join(' ');
 }

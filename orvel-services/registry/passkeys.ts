@@ -42,7 +42,7 @@ const MAX_PASSKEY_LENGTH = 4096;
 
 const settingsSchema = z.object({ PASSKEY_ORIGINS: listSetting(z.string().url()) });
 const encodedSchema = z.string().max(16 * 1024);
-// Only what is read here or costly to decode; the library checks the rest.
+// The schema covers what is read here or costly to decode; the library checks the rest.
 const responseSchema = z.object({
   id: z.string(),
   response: z.object({

@@ -78,7 +78,7 @@ export class Registry {
     if (this.isRegistered(user)) return record;
     const recordPublicKey = keyOnRecord(record);
     const entry = handOvers.find((each) => each.publicKey === publicKey);
-    // While a recovery waits, it takes more than a device that connects to undo it.
+    // A device that connects cannot undo a recovery that waits.
     const isWaiting = this.keyOf(userId) !== recordPublicKey;
     const succession =
       entry && !isWaiting && findSuccession({ userId, recordPublicKey, entry, handOvers });
@@ -86,7 +86,7 @@ export class Registry {
     return this.save(succession.reduce(withKey, record));
   }
 
-  /** Nothing may be awaited between reading a record and saving it. */
+  /** Saves a record. Its caller must have awaited nothing since reading it. */
   save(record: RegistryRecord): RegistryRecord {
     const { userId, recovery, currentKey } = record;
     const isNew = this.keyOf(userId) === undefined;
@@ -125,7 +125,7 @@ export class Registry {
       throw new Refusal("The request is out of date; check this device's clock");
     }
     const stored = this.find(userId);
-    // Whoever has just recovered the account sees what is bound to it, though they may not change that yet.
+    // A user who has just recovered the account sees what is bound to it, though they may not change that yet.
     if (isRead && stored?.currentKey.publicKey === signed.publicKey) return stored;
     const record = this.managedBy(userId, signed.publicKey);
     if (isRead) return record;

@@ -82,7 +82,7 @@ function namesKey({ keys, handOvers }: AnchorDocument, userId: string, recordPub
     );
 }
 
-/** One dissent outweighs any agreement, so a thief has to take every anchor that answers. */
+/** Sums up the anchors. One dissent outweighs any agreement, so a thief has to take every anchor that answers. */
 function countVotes(
   userId: string,
   outcomes: readonly AnchorOutcome[],

@@ -75,7 +75,7 @@ async function takeNewKey(personal: DataContext, userId: string): Promise<void> 
     const adopt = record.groupName === undefined;
     const { accepted, state } = await evaluatePresentedKey({ ...claim, adopt });
     if (!accepted) continue;
-    // Somebody known through a group alone has no row of ours yet that could hold the new key.
+    // A person known through a group alone has no row of ours yet that could hold the new key.
     if (!adopt && state === 'confirmed-rotation') {
       const isNoted = await noteUndisputedMember(personal, record);
       if (isNoted) await adoptKey(claim, presentedBoxKey, outcomes);

@@ -24,14 +24,14 @@ export interface PresentedAnchors {
 }
 
 /**
- * Asked only at both ends of the three days, the anchors would count as gone after two short outages, which
- * a thief of the key can wait for, or bring about.
+ * How often silent anchors are asked in the three days until they count as gone. A thief of the key could wait for two
+ * short outages, or bring them about.
  */
 const SILENCE_CHECK_MS = 60 * 60_000;
 
 /**
- * Only the anchors on record can name their successors: a stolen key alone must not swap them, unless
- * they are gone for good.
+ * Judges a new list of anchors. Those on record must show it, unless they are gone for good: a stolen key alone must not
+ * swap them.
  */
 export async function evaluatePresentedAnchors(
   request: PresentedAnchors,
@@ -51,8 +51,8 @@ export async function evaluatePresentedAnchors(
 }
 
 /**
- * A mistyped address or a site that was given up never answers again. After three days of that, the user's
- * signature is enough. The new anchors have to show the list too: else it may be our own line that is down.
+ * Confirms a new list that the user has signed once the anchors on record have been silent for three days, as a mistyped
+ * address always is. The new anchors have to show the list too: else it may be our own line that is down.
  */
 async function outwaitSilence(
   answer: AnchorListVerdict,

@@ -14,7 +14,7 @@ export function recoveryDelayMs(): number {
   return environmentDelayMs('ORVEL_RECOVERY_DELAY_MS') ?? DEFAULT_RECOVERY_DELAY_MS;
 }
 
-/** In milliseconds since the epoch; not a number when the row's time cannot be read. */
+/** The end of the waiting time, in milliseconds since the epoch. Not a number when the row's time cannot be read. */
 export function recoveryReadyAt({ firstSeenAt, listedSince }: KeyResolution): number {
   return Date.parse(listedSince ?? firstSeenAt) + recoveryDelayMs();
 }

@@ -4,8 +4,8 @@ import { reviewRecovery } from './presented-key';
 import { recoveryNoticesOf } from './recovery-notices';
 
 /**
- * Nobody presents a beaten recovery again, and a restart has ended the timers of the others. Of the own
- * account, where one anchor is enough for a notice, the device that watches the anchors sees to them.
+ * Judges each announced recovery of another person anew: a restart has ended its timer, and nobody presents a beaten one
+ * again. Those of the own account are left to `checkOwnAnchors`.
  */
 export async function reviewAnnouncedRecoveries(userContext: UserContext): Promise<void> {
   const notices = await recoveryNoticesOf(userContext).loadingPromise;

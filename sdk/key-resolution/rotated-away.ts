@@ -8,7 +8,7 @@ import { Emitter } from '../events/events';
 import type { AnchorOutcome } from '../identity/anchor-hooks';
 import { evaluatePresentedKey } from './presented-key';
 
-/** This device's key was replaced elsewhere, and it has to be paired again. */
+/** Tells that this device's key was replaced elsewhere, and that it has to be paired again. */
 export interface RotatedAwayNotice {
   userId: string;
   oldPublicKey: string;

@@ -23,7 +23,7 @@ import { type PairingSignal, pairingSignalSchema } from './signals';
 
 /** One device's connection to the signaller. */
 export interface SignallerVisitor {
-  /** What the limits count by. */
+  /** The key for limits by address. */
   readonly address: string;
   readonly mayCreateRoom: boolean;
   emit(event: string, signal?: PairingSignal): void;
@@ -51,9 +51,9 @@ interface Seat {
   candidateCount: number;
 }
 
-// Half of the numbers stay free: drawing one is quick, and a guessed one is often empty.
+// How many rooms there are at once. Half of the numbers stay free: drawing one is quick, and a guessed one is often empty.
 const MAX_ROOMS = Math.floor(DEVICE_PAIRING_MAX_NAMEPLATE / 2);
-// Whoever joins a room ends its ceremony, so nobody may walk through the numbers.
+// How many rooms one address may make, or join. A stranger in a room ends its ceremony, so nobody may walk through the numbers.
 const ATTEMPTS_PER_MINUTE = 10;
 /** Key share, options, choice and description. */
 const MAX_OTHER_SIGNALS = 4;

@@ -45,7 +45,7 @@ export const Devices = defineSystemTable({
   schema: deviceSchema,
 });
 
-/** In a group, only those that the user has signed for: any Writer can note others under their id. */
+/** Counts a user's devices. In a group, they must have signed for each: any Writer can note others under their id. */
 export function countDevicesOf(store: DataContext, userId: string): Promise<number> {
   const isSigned = store.groupId ? { ownerSignature: { $exists: true } } : {};
   return Devices(store).count({ userId: escapeFilterText(userId), ...isSigned });

@@ -51,7 +51,7 @@ export async function profilesInGroups(
   };
   const groups = [...userContext.groupDataContexts.values()];
   const found = (await Promise.all(groups.map((group) => profileIn(group).catch(() => [])))).flat();
-  // One group may not have heard yet of a key that another has.
+  // An earlier key is left out: its group may not have heard yet of the one that another has.
   return found.filter(({ user }) => !found.some((other) => replacesKeyOf(other.user, user)));
 }
 
@@ -119,8 +119,8 @@ function withOwnAnchors(user: User, own: User | undefined): User {
 }
 
 /**
- * Any neighbour on the network can leave a profile in the personal store, under any user id. Before the
- * user takes in the person with this key, one that is of nobody they know makes way.
+ * Deletes a stranger's profile from the personal store, before the user takes in the person with this key. Any neighbour
+ * on the network can leave one there, under any user id.
  */
 export async function dropStrangersProfile(
   personal: DataContext,

@@ -105,7 +105,7 @@ export function keySucceeds(
   );
 }
 
-/** With the present key or an earlier one. Nobody has signed for a user who is unknown. */
+/** Whether the user has signed the row, with the present key or an earlier one. An unknown user has signed nothing. */
 export function isSignedByUser(row: { signature?: string }, user: User | undefined): boolean {
   return !!user && keySucceeds(user, signedByKey(row) ?? '');
 }

@@ -100,7 +100,7 @@ export class UsersTable extends Table<User> {
     if (recordId === dataContext.userContext.userId) {
       throw new Error('Your own profile cannot be deleted');
     }
-    // What the others keep must not go here alone: it tells which key a member has now.
+    // A member's profile stays while the others keep it: it tells which key the member has now.
     const check = this.groupId ? getTableWriteCheck<User>(this.tableName) : undefined;
     await check?.(await this.get(recordId), undefined, { dataContext, recordId });
     return super.delete(idOrUser, options);
