@@ -7,6 +7,7 @@ import {
   type NotificationEnvelope,
   sealNotificationEnvelope,
 } from '../../sdk/data/notifications/envelope';
+import type { UserAddress } from '../../sdk/services/addresses';
 import { notificationsContractId } from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
 import { isPlainObject } from '../../sdk/util/plain-object';
@@ -19,10 +20,7 @@ import type { NotificationRecord } from './records';
 /** Keeps sealed notifications for a recipient of whom no device is connected. */
 export interface NotificationMailbox {
   /** Answers whether the envelope was taken. One that was not is offered again later. */
-  post(
-    envelope: NotificationEnvelope,
-    recipient: { userId: string; publicKey: string },
-  ): Promise<boolean>;
+  post(envelope: NotificationEnvelope, recipient: UserAddress): Promise<boolean>;
 }
 
 /** A recipient's device has stored the record, or their mailbox holds it, sealed for the key they had. */
@@ -86,7 +84,7 @@ export class Courier {
 }
 
 /** Compares the key too: a public group lets anybody connect under any user's id. */
-function isDeviceOf(member: Member, device: { userId: string; publicKey: string }): boolean {
+function isDeviceOf(member: Member, device: UserAddress): boolean {
   return device.userId === member.userId && device.publicKey === member.publicKey;
 }
 

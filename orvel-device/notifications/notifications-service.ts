@@ -73,9 +73,8 @@ export class NotificationsService {
   readonly #live: LiveSummary;
   readonly #courier: Courier;
   readonly #outbox: Outbox;
+  /** Counts by member, and packages by their group, since whoever chooses them can add any number. */
   readonly #allowance = new SenderAllowance();
-  /** Counts by group, since whoever chooses its packages can add any number of them. */
-  readonly #packagesAllowance = new SenderAllowance();
   readonly #stops: (() => void)[] = [];
   #started: Promise<void> | undefined;
 
@@ -115,7 +114,7 @@ export class NotificationsService {
     }
     const isOfGroupPackage = source.sourcePackageId && source.groupId !== fromUserId;
     if (isOfGroupPackage && recipients.includes(fromUserId)) {
-      this.#packagesAllowance.spend(source.groupId);
+      this.#allowance.spend(source.groupId);
     }
     const name = (await this.#userContext.getMe())?.name;
     const sender = { ...source, fromUserId, fromName: toFromName(name) };

@@ -1,7 +1,8 @@
 import type { DataContext } from '../../context/data-context';
+import type { UserAddress } from '../../services/addresses';
 import { TrustLevel } from '../../system/levels';
 import { getUserTrustLevel, UserTrustLevels } from './trust-levels';
-import { type User, Users } from './users';
+import { Users } from './users';
 
 /**
  * Whether the user has taken this person as a contact: they have a trust level then. A profile alone
@@ -9,17 +10,14 @@ import { type User, Users } from './users';
  */
 export async function isContact(
   personal: DataContext,
-  { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
+  { userId, publicKey }: UserAddress,
 ): Promise<boolean> {
   const user = await Users(personal).get(userId);
   return user?.publicKey === publicKey && !!(await UserTrustLevels(personal).get(userId));
 }
 
 /** A contact whom the user distrusts gets no more room than a stranger. */
-export async function isWelcome(
-  personal: DataContext,
-  user: Pick<User, 'userId' | 'publicKey'>,
-): Promise<boolean> {
+export async function isWelcome(personal: DataContext, user: UserAddress): Promise<boolean> {
   const trustLevel = await getUserTrustLevel(personal, user.userId);
   return trustLevel >= TrustLevel.Unknown && isContact(personal, user);
 }

@@ -2,6 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { derivePublicBoxKey } from '../../crypto/keys';
 import { AS_FIRST_NOTE, UNASKED } from '../../orm/unasked';
+import type { UserAddress } from '../../services/addresses';
 import { GroupMemberRole } from '../../system/levels';
 import { authorityOf, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
@@ -64,10 +65,7 @@ function profileUnder(publicKey: string, userId: string, stored?: User): User | 
 }
 
 /** Whether an Admin has granted a role to this very key. Anybody in the group can write the profile itself. */
-export async function isMemberOf(
-  group: DataContext,
-  user: Pick<User, 'userId' | 'publicKey'>,
-): Promise<boolean> {
+export async function isMemberOf(group: DataContext, user: UserAddress): Promise<boolean> {
   return isGroupMember(await authorityOf(group), user);
 }
 
@@ -124,7 +122,7 @@ function withOwnAnchors(user: User, own: User | undefined): User {
  */
 export async function dropStrangersProfile(
   personal: DataContext,
-  { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
+  { userId, publicKey }: UserAddress,
 ): Promise<void> {
   const stored = await Users(personal).get(userId);
   if (!stored || keySucceeds(stored, publicKey)) return;
@@ -161,7 +159,7 @@ export async function noteFellowMember(personal: DataContext, user: User): Promi
  */
 export async function noteUndisputedMember(
   personal: DataContext,
-  { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
+  { userId, publicKey }: UserAddress,
 ): Promise<boolean> {
   const known = await findUserOnRecord(personal, userId, publicKey);
   if (known?.publicKey !== publicKey) return false;
@@ -173,7 +171,7 @@ export async function noteUndisputedMember(
 /** Whether neither the user nor a group vouches for a profile in the personal store. */
 export async function isOfStranger(
   personal: DataContext,
-  { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
+  { userId, publicKey }: UserAddress,
 ): Promise<boolean> {
   return (await findUserOnRecord(personal, userId))?.publicKey !== publicKey;
 }
