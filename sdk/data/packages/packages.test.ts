@@ -2,16 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openGroupStore } from '../../../test/support/group-store';
 import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
-import {
-  addMember,
-  foundGroup,
-  type Identity,
-  joinGroup,
-  newIdentity,
-  openPerson,
-} from '../../../test/support/people';
+import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
 import { converge } from '../../../test/support/synced-stores';
-import { addSignatureToObject, signedByKey } from '../../crypto/signatures';
+import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { getTableWriteCheck, registerTableWriteCheck, writeNotAuthorized } from '../write-check';
 import { type Package, Packages } from './packages';
@@ -33,26 +26,6 @@ test('an approval is signed for the one store it is saved in', async () => {
       assert.equal(signedByKey(stored), ann.keys.publicKey);
     }
   }
-});
-
-test('whoever selects a release vouches for it in place of another Admin, and never of the founder', async () => {
-  const [ann, bob, cat] = [await openPerson('Ann'), await openPerson('Bob'), newIdentity('Cat')];
-  const { Admin } = GroupMemberRole;
-  const anns = await foundGroup(ann);
-  await addMember(anns, cat, Admin);
-  const group = await joinGroup(anns, bob, Admin);
-
-  const signerAfterSelecting = async ({ keys }: Identity) => {
-    const stamp = { signedContextId: group.dataContextId, signedAt: Date.now() };
-    const release = addSignatureToObject({ ...packageVersionRow(), ...stamp }, keys.secretKey);
-    await PackageVersions(group).save(release);
-    const { packageId, packageVersionId } = release;
-    const selection = packageRow({ packageId, activePackageVersionId: packageVersionId });
-    await Packages(group).signAndSave(selection);
-    return signedByKey((await PackageVersions(group).get(packageVersionId))!);
-  };
-  assert.equal(await signerAfterSelecting(cat), bob.keys.publicKey);
-  assert.equal(await signerAfterSelecting(ann), ann.keys.publicKey);
 });
 
 test('what an Admin has decided to run stands, whatever another changes of the package apart', async () => {

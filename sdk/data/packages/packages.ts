@@ -1,15 +1,9 @@
 import { z } from 'zod';
-import { dataContextOfTable } from '../../context/current';
-import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
-import { UNASKED } from '../../orm/unasked';
-import { GroupMemberRole } from '../../system/levels';
 import { deepEqual } from '../../util/deep-equal';
-import { followerOf } from '../authority/followers';
-import { newerRecordOf } from '../authority/queries';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
@@ -18,9 +12,7 @@ import {
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
-import { keySucceeds } from '../users/signing';
 import { keepApprovedUpdates } from './approval';
-import type { PackageVersion, PackageVersionsTable } from './versions';
 
 export const packageSchema = z.object({
   packageId: zodPeerId,
@@ -113,31 +105,7 @@ export class PackagesTable extends Table<Package> {
     const writtenAt = options.writtenAt ?? (stored && timeOfDetails(stored, row));
     const unsigned = { signature: '', ...row };
     const saveOptions = { ...options, writtenAt };
-    const saved = await stampSignAndSave(this, signerSlot.get(), unsigned, saveOptions, stored);
-    if (this.groupId && saved.activePackageVersionId) await this.#vouchForSelected(saved);
-    return saved;
-  }
-
-  /**
-   * Otherwise the version that a group runs would go with the role of the Admin who released it. The
-   * founder's stays, also after a change of their key, as long as nobody has signed over it.
-   */
-  async #vouchForSelected({ activePackageVersionId, signature }: Package): Promise<void> {
-    const group = await dataContextOfTable(this);
-    const versions = group.tableContainer.getTable<PackageVersion, PackageVersionsTable>(
-      'PackageVersions',
-    );
-    const version = await versions.get(activePackageVersionId!);
-    const ownKey = getPublicKeyFromObjectSignature({ signature });
-    if (!version || version.versionTag === 'dev') return;
-    const signingKey = getPublicKeyFromObjectSignature(version);
-    if (signingKey === ownKey) return;
-    const authority = await followerOf(group).current();
-    const { founderUserId = '', roles, users } = authority;
-    const founder = newerRecordOf(authority, founderUserId) ?? users.get(founderUserId);
-    if (founder && signingKey && keySucceeds(founder, signingKey)) return;
-    const isAdmin = (roles.get(group.userContext.userId) ?? 0) >= GroupMemberRole.Admin;
-    if (isAdmin) await versions.signAndSave(version, UNASKED);
+    return stampSignAndSave(this, signerSlot.get(), unsigned, saveOptions, stored);
   }
 
   static enablePackageSigning(signer: RowSigner<Package>): void {
