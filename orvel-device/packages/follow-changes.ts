@@ -10,7 +10,6 @@ import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   getEffectivePackagePrefs,
-  hasDeviceFollowOverride,
   type PackagePrefs,
   packageOfVariable,
   readPackagePrefs,
@@ -37,10 +36,7 @@ import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
-import { readApprovedPackage } from './follow-rules';
 import { findReleaseOf } from './released-build';
-import { approveRenamedPackage } from './removed-packages';
-import { followGroup } from './selection';
 
 const RETRY_INTERVAL_MS = 30_000;
 /** A large group brings its members one by one, and each changes who counts. */
@@ -75,9 +71,7 @@ export function followPackageChanges(
     waitingKeys.add(key);
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
-      await approveRenamedPackage(dataContext, packageId);
       await moveToRelease(dataContext, packageId);
-      await rejoinGroup(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
     }).catch((error) => {
       if (userContext.disposed) return;
@@ -220,16 +214,4 @@ async function moveToRelease(dataContext: DataContext, packageId: string): Promi
   const { packageVersionId: activePackageVersionId } = release;
   const { pinned } = prefs; // named, or a pin would keep the old choice
   await updatePackagePrefs(packageId, { activePackageVersionId, pinned }, dataContext);
-}
-
-/**
- * A member's device that takes a release before the group does notes it as its own choice. Once the
- * group has caught up that note goes, or an Admin's return to an older version would pass it by.
- */
-async function rejoinGroup(dataContext: DataContext, packageId: string): Promise<void> {
-  const prefs = await readPackagePrefs(packageId, dataContext);
-  const { activePackageVersionId: chosenId, activePackageVersionTag } = prefs;
-  if (!chosenId || activePackageVersionTag === 'dev' || hasDeviceFollowOverride(prefs)) return;
-  const row = await readApprovedPackage(dataContext, packageId);
-  if (row?.activePackageVersionId === chosenId) await followGroup(dataContext, packageId);
 }

@@ -1,5 +1,4 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { isPackageRowAdminSigned } from '../../sdk/data/packages/approval';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
@@ -12,6 +11,7 @@ import {
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
+import { isSelectionApproved } from '../../sdk/package-loading/runnable';
 import { mayFollowUnasked } from '../../sdk/package-loading/users-choice';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
@@ -79,12 +79,12 @@ function rulesOf(row: Package) {
   return { activePackageVersionId, versionFollowRange, followVersionTags, publishPublicKey };
 }
 
-/** The row, unless it is disabled or no Admin has signed it: then nothing may update it unasked. */
+/** The row, unless it is disabled or no Admin has approved it: then nothing may update it unasked. */
 export async function readApprovedPackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package | undefined> {
   const row = await Packages(dataContext).get(packageId);
-  const isApproved = row && !row.disabled && (await isPackageRowAdminSigned(row, dataContext));
+  const isApproved = row && !row.disabled && (await isSelectionApproved(row, dataContext));
   return isApproved ? row : undefined;
 }

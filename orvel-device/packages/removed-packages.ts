@@ -1,13 +1,11 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { isPackageRowAdminSigned, readLastApproved } from '../../sdk/data/packages/approval';
+import { readLastApproved } from '../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
-import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { ASKED } from '../../sdk/orm/unasked';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
-import { isSelectionApproved } from '../../sdk/package-loading/runnable';
-import { GroupMemberRole } from '../../sdk/system/levels';
-import { hasRole, isApprovedVersion } from './contexts';
+import { isApprovedVersion } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 
 /** What the user's other stores offer, and what was removed from this one and none of them has. */
@@ -43,19 +41,4 @@ export async function restoreRemovedPackage(
   const removed = await findRemovedPackage(dataContext, packageId);
   if (!removed) throw new Error(`Package ${packageId} not found`);
   return Packages(dataContext).signAndSave(removed.row, { ...ASKED, restoreIfDeleted: true });
-}
-
-/**
- * Approves an app again that a Writer has renamed or described anew, on the devices of Admins. It runs on meanwhile, but
- * takes no updates without an Admin's signature, whose place the Writer's has taken.
- */
-export async function approveRenamedPackage(
-  dataContext: DataContext,
-  packageId: string,
-): Promise<void> {
-  const packages = Packages(dataContext);
-  const row = await packages.get(packageId);
-  if (!row?.activePackageVersionId || (await isPackageRowAdminSigned(row, dataContext))) return;
-  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
-  if (await isSelectionApproved(row, dataContext)) await packages.signAndSave(row, UNASKED);
 }

@@ -16,9 +16,7 @@ import { readManifest } from '../../sdk/package-loading/bundles';
 import { trustChosen } from '../../sdk/package-loading/users-choice';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
 import type { BuildOptions } from '../../sdk/package-runtime/gateways/types';
-import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
-import { hasRole } from './contexts';
 import { onceLoaded } from './once-loaded';
 
 /** Answers a warning when that leaves the group pinned. */
@@ -52,12 +50,9 @@ export async function selectForGroup(
 
 /** Lifts a pin: the group takes new releases again, beginning with the newest. */
 export async function followReleases(dataContext: DataContext, row: Package): Promise<void> {
-  const { versionFollowRange: range = 'pinned' } = row;
-  // A group that takes only small updates goes on doing so. An Admin signs that anew, which lets in the releases of
-  // whoever was removed before.
-  if (range === 'pinned' || (await hasRole(dataContext, GroupMemberRole.Admin))) {
-    const versionFollowRange = range === 'pinned' ? 'latest' : range;
-    await Packages(dataContext).signAndSave({ ...row, versionFollowRange }, ASKED);
+  const { versionFollowRange = 'pinned' } = row;
+  if (versionFollowRange === 'pinned') {
+    await Packages(dataContext).signAndSave({ ...row, versionFollowRange: 'latest' }, ASKED);
   }
   await followGroup(dataContext, row.packageId);
 }

@@ -2,7 +2,6 @@ import type { DataContext } from '../context/data-context';
 import type { IPackageLoader } from '../context/types';
 import { getUserRole } from '../data/authority/authority';
 import { Files } from '../data/files/files-table';
-import { isPackageRowAdminSigned } from '../data/packages/approval';
 import { type Package, Packages } from '../data/packages/packages';
 import {
   type EffectivePackagePrefs,
@@ -28,6 +27,7 @@ import { deepEqual } from '../util/deep-equal';
 import { errorMessage } from '../util/errors';
 import { hasBundleFile, hasRunHere } from './bundles';
 import { type LoadPackageOptions, readPackageVersion } from './package-load';
+import { isSelectionApproved } from './runnable';
 import { isPrivileged, mayFollowUnasked } from './users-choice';
 
 export type ResolveVersionOptions = Pick<
@@ -213,7 +213,7 @@ class Resolution {
     if (role < GroupMemberRole.Admin) return false;
     // Read anew: signing the row that we began with would undo what has changed in it since.
     const row = await Packages(dataContext).get(this.#row.packageId);
-    if (!row || !(await isPackageRowAdminSigned(row, dataContext))) return false;
+    if (!row || !(await isSelectionApproved(row, dataContext))) return false;
     const { packageVersionId: activePackageVersionId } = version;
     if (row.activePackageVersionId === activePackageVersionId) return true;
     // Others may have chosen while this version was being loaded.
@@ -308,29 +308,40 @@ class Resolution {
   }
 }
 
-/**
- * This device's choices for a package. One whose version is gone counts no more: an Admin has
- * withdrawn a release that this device had taken before its group did. Nor does such a release once
- * the group has gone elsewhere: to another of the same number, or back.
- */
+/** This device's choices for a package. The choice of a version ends when that is deleted, or the group's own by now. */
 export async function readValidPackagePrefs(
   row: Package,
   dataContext: DataContext,
 ): Promise<PackagePrefs> {
   const { packageId } = row;
   const prefs = await readPrefsWithOlderTags(packageId, dataContext);
-  const { activePackageVersionId: chosenId, isAheadOfGroup, pinned } = prefs;
+  const { activePackageVersionId: chosenId, pinned } = prefs;
   if (!chosenId || pinned) return prefs;
   const chosen = await readPackageVersion(dataContext, chosenId);
-  const hasGroupGoneElsewhere =
-    chosen &&
-    isAheadOfGroup &&
-    !hasDeviceFollowOverride(prefs) &&
-    (await doesGroupFollow(row, chosen, dataContext)) === false &&
-    (await isPackageRowAdminSigned(row, dataContext));
-  if (chosen && !hasGroupGoneElsewhere) return prefs;
-  await updatePackagePrefs(packageId, { activePackageVersionId: undefined }, dataContext);
+  if (chosen && !(await hasRejoinedGroup(row, chosen, prefs, dataContext))) return prefs;
+  const noChoice = {
+    activePackageVersionId: undefined,
+    compatibilityFallbackForPackageVersionId: undefined,
+  };
+  await updatePackagePrefs(packageId, noChoice, dataContext);
   return readPackagePrefs(packageId, dataContext);
+}
+
+/**
+ * Whether the device goes by its group's selection again: that has caught up with the device's choice, or has gone
+ * elsewhere from a release that the device had only taken first.
+ */
+async function hasRejoinedGroup(
+  row: Package,
+  chosen: PackageVersion,
+  prefs: PackagePrefs,
+  dataContext: DataContext,
+): Promise<boolean> {
+  const followsGroup =
+    prefs.isAheadOfGroup || row.activePackageVersionId === chosen.packageVersionId;
+  if (!followsGroup || chosen.versionTag === 'dev' || hasDeviceFollowOverride(prefs)) return false;
+  const isAhead = await doesGroupFollow(row, chosen, dataContext);
+  return isAhead === false && isSelectionApproved(row, dataContext);
 }
 
 /** Whether the group's rules lead from its selection to this version. Unknown while that is on its way here. */

@@ -1,11 +1,11 @@
 import type { DataContext } from '../../../sdk/context/data-context';
-import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
 import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { readPackageVersion } from '../../../sdk/package-loading/package-load';
+import { isSelectionApproved } from '../../../sdk/package-loading/runnable';
 import { isPrivileged } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { parseIsolatedPackageArtifact } from '../../../sdk/package-runtime/artifact/text';
@@ -130,7 +130,7 @@ async function readRowTrusting(
   const refusal = (reason: string) => new Error(`Cannot install remote package version: ${reason}`);
   const row = await Packages(dataContext).get(packageId);
   if (!row) throw refusal(`package ${packageId} is not installed`);
-  if (!(await isPackageRowAdminSigned(row, dataContext)))
+  if (!(await isSelectionApproved(row, dataContext)))
     throw refusal('package settings need an Admin signature');
   if (!publicKey) throw refusal('payload publicKey is missing');
   if (row.publishPublicKey && row.publishPublicKey !== publicKey) {
