@@ -48,9 +48,8 @@ export class Deliveries {
       let isDelivering = false;
       async function deliverAll(): Promise<void> {
         isDelivering = true;
-        for (let next = changes.takeFirst(); next; next = changes.takeFirst()) {
-          const { op, source, recordId } = next;
-          const dataObject = next.dataObject ?? (await read(recordId).catch(() => undefined));
+        for (const { op, source, recordId, dataObject: kept } of changes.takeAll()) {
+          const dataObject = kept ?? (await read(recordId).catch(() => undefined));
           if (dataObject) await deliver({ op, source, dataObject }); // else its delete comes later
         }
         isDelivering = false;

@@ -13,54 +13,40 @@ interface Waiting extends Omit<DataChangedEvent, 'dataObject'> {
 
 /** Follows a package's table, and keeps each change that its watcher has yet to hear, in their order. */
 export class WaitingChanges {
-  /** Fails if the table cannot be followed. */
-  readonly whenLive: Promise<unknown>;
+  /** Fails if the table cannot be followed. Gives what ends that. */
+  readonly whenLive: Promise<() => void>;
   /** Called after each change. */
   onChange?: () => void;
-  readonly #subscription: Promise<() => void>;
-  readonly #changesByNumber = new Map<number, Waiting>();
-  #lastNumber = 0;
-  /** Goes on from one to the next: a new one would pass by all that were taken before, again and again. */
-  #changes = this.#changesByNumber.entries();
+  readonly #waiting = new Set<Waiting>();
 
   constructor(
     gateway: IsolatedPackageTableGateway,
     packageId: string,
     { name: tableName, primaryKeyName }: IsolatedPackageTable,
   ) {
-    this.#subscription = gateway.subscribe({ packageId, tableName }, 'dataChanged', (change) => {
+    this.whenLive = gateway.subscribe({ packageId, tableName }, 'dataChanged', (change) => {
       const { op, source, dataObject } = change;
       const isKept = op === 'delete' || this.size < MAX_KEPT_ROWS;
       const recordId = recordIdOf(dataObject, primaryKeyName);
-      this.#changesByNumber.set(++this.#lastNumber, {
-        op,
-        source,
-        recordId,
-        dataObject: isKept ? dataObject : undefined,
-      });
+      this.#waiting.add({ op, source, recordId, dataObject: isKept ? dataObject : undefined });
       this.onChange?.();
     });
-    this.whenLive = this.#subscription;
   }
 
   get size(): number {
-    return this.#changesByNumber.size;
+    return this.#waiting.size;
   }
 
-  takeFirst(): Waiting | undefined {
-    let next = this.#changes.next();
-    if (next.done) {
-      this.#changes = this.#changesByNumber.entries(); // the earlier one has ended for good
-      next = this.#changes.next();
+  /** Takes out one change after the other, also those that come meanwhile. */
+  *takeAll(): Iterable<Waiting> {
+    for (const change of this.#waiting) {
+      this.#waiting.delete(change);
+      yield change;
     }
-    if (next.done) return undefined;
-    const [number, change] = next.value;
-    this.#changesByNumber.delete(number);
-    return change;
   }
 
   end(): void {
-    this.#subscription.then((stop) => stop()).catch(() => {}); // `whenLive` has told of it
-    this.#changesByNumber.clear();
+    this.whenLive.then((stop) => stop()).catch(() => {}); // whoever watches is told
+    this.#waiting.clear();
   }
 }
