@@ -1,7 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
-import type { Package } from '../../sdk/data/packages/packages';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
+import { versionHashOf } from './bundle-files';
 import { describePackageToAdd, findPackagesToAdd } from './descriptions';
 import { findRemovedPackage } from './removed-packages';
 
@@ -21,9 +21,7 @@ export async function findInstallSource(
   const [first] = sources;
   if (!first) throw new Error(`Package ${packageId} was not found in any of your groups`);
   const isUsersOwn = first.dataContext === dataContext.userContext.userDataContext;
-  const isSame = (other: SelectedVersion) =>
-    isSameCode(first, other) && hasSamePublisher(first.row, other.row);
-  if (isUsersOwn || sources.every(isSame)) return first.dataContext;
+  if (isUsersOwn || new Set(sources.map(originOf)).size === 1) return first.dataContext;
 
   const names = (await Promise.all(sources.map(describePackageToAdd))).map(
     ({ sourceName, sourceDataContextId }) => `${sourceName} (${sourceDataContextId})`,
@@ -34,21 +32,12 @@ export async function findInstallSource(
   );
 }
 
-/** Releases of one publisher, or the very same build. A row can name a publisher who has not signed its code. */
-function isSameCode(first: SelectedVersion, { version: other }: SelectedVersion): boolean {
-  const { row, version } = first;
-  const isOfPublisher = (each: typeof version) =>
-    verifyPackageAuthorSignature(each, row.publishPublicKey).valid;
-  return (
-    (isOfPublisher(version) && isOfPublisher(other)) ||
-    (version.packageBundleFileHash === other.packageBundleFileHash &&
-      version.routesBundleFileHash === other.routesBundleFileHash &&
-      version.uiBundleFileHash === other.uiBundleFileHash)
-  );
-}
-
-/** A copy takes over whose updates come. Without a key, that is whoever the feed names first. */
-function hasSamePublisher(first: Package, other: Package): boolean {
-  const { publishPublicKey: key, updateUrl } = first;
-  return key === other.publishPublicKey && (key !== '' || updateUrl === other.updateUrl);
+/**
+ * Whose code and updates a copy would get: those of the publisher, or else just this build. A row can name a publisher
+ * who has not signed its code, and one without a key takes updates from whoever its feed names first.
+ */
+function originOf({ row, version }: SelectedVersion): string {
+  const { publishPublicKey: key, updateUrl } = row;
+  const isPublishers = verifyPackageAuthorSignature(version, key).valid;
+  return JSON.stringify([key || updateUrl, isPublishers || versionHashOf('', version)]);
 }
