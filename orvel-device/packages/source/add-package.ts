@@ -2,7 +2,7 @@
 // a signed row, the folder recorded for this device, and its build installed as the dev version.
 import type { DataContext } from '../../../sdk/context/data-context';
 import { withoutLogin } from '../../../sdk/contracts/system/package-rules';
-import { isPackageRowAdminSigned, withApprovedUpdates } from '../../../sdk/data/packages/approval';
+import { withApprovedUpdates } from '../../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packageLocalPathVar } from '../../../sdk/data/packages/preferences';
 import {
@@ -13,6 +13,7 @@ import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
+import { isSelectionApproved } from '../../../sdk/package-loading/runnable';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { deepEqual } from '../../../sdk/util/deep-equal';
 import { environmentSetting } from '../../../sdk/util/environment';
@@ -30,14 +31,6 @@ import { copyTemplate, fillPlaceholders } from './template';
 type KeyOptions = Pick<PackageSigningKeyOptions, 'personalContext' | 'resolveSigningPublicKey'> & {
   getKeySeed?(packageId: string): Promise<Uint8Array>;
 };
-
-interface Place {
-  packageId: string;
-  name: string;
-  localPath: string;
-  /** No other device can have the package. */
-  isNew?: boolean;
-}
 
 export interface AddedPackage {
   packageId: string;
@@ -79,7 +72,7 @@ export async function createPackage(
   }
 
   const { packageId, templateWarning } = made;
-  const place = { packageId, name, localPath, isNew: true };
+  const place = { packageId, name, localPath };
   const added = await register(dataContext, deps, place, options, () => ({}));
   return { ...added, created: true, templateWarning };
 }
@@ -142,7 +135,7 @@ export async function clonePackage(
 async function register(
   dataContext: DataContext,
   deps: IPackageInstallerDeps,
-  { packageId, name, localPath, isNew }: Place,
+  { packageId, name, localPath }: { packageId: string; name: string; localPath: string },
   { personalContext, resolveSigningPublicKey, getKeySeed }: KeyOptions,
   changesOf: (existing?: Package) => Partial<Package>,
 ): Promise<AddedPackage> {
@@ -150,16 +143,17 @@ async function register(
   await readBundles(deps, localPath); // a folder that was never built must leave no row behind
   await inPackageTurn(dataContext, packageId, async () => {
     const stored = await Packages(dataContext).get(packageId);
-    const existing = stored && (await withApprovedUpdates(Packages(dataContext), stored));
+    const settled = stored && (await withApprovedUpdates(Packages(dataContext), stored));
+    // Any Writer can add a row under the id, with a key and a feed of their own choosing. It gives way.
     const isApproved =
-      existing && (existing !== stored || (await isPackageRowAdminSigned(stored, dataContext)));
+      settled !== stored || (stored && (await isSelectionApproved(stored, dataContext)));
+    const existing = isApproved ? settled : undefined;
     const publishPublicKey =
-      (isApproved && existing.publishPublicKey.trim()) ||
+      existing?.publishPublicKey.trim() ||
       (await ensurePackageSigningKey({
         personalContext,
         packageId,
         packageName: name,
-        isNewPackage: isNew,
         // Not from another group: anybody can have a row under the id in theirs, and would release the next version.
         existingPublishPublicKey: (
           await Packages(userDataContext).get(packageId)
@@ -174,14 +168,11 @@ async function register(
         ...changesOf(existing),
         publishPublicKey,
       };
-      const isWritersProposal = existing && !isApproved && !existing.activePackageVersionId;
-      if (isWritersProposal) row.updateUrl = undefined;
       // The row may just not have come to this device yet, with the release that the others run.
-      const isMissing = !existing && !isNew && !dataContext.groupId;
-      const options = { ...(isMissing ? UNASKED : ASKED), restoreIfDeleted: true };
+      const decidedBy = existing || dataContext.groupId ? ASKED : UNASKED;
       // Signed anew as it is, it would overrule whoever has pinned or removed the package since.
-      const isNews = !isApproved || !deepEqual(row, stored);
-      if (isNews) await Packages(dataContext).signAndSave(row, options);
+      if (!existing || !deepEqual(row, stored))
+        await Packages(dataContext).signAndSave(row, { ...decidedBy, restoreIfDeleted: true });
     }
     await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);
   });

@@ -2,7 +2,7 @@ import { getUserContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import { decryptData } from '../../crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys, newKeys } from '../../crypto/keys';
-import { AS_FIRST_NOTE, ASKED, SAME_VERSION } from '../../orm/unasked';
+import { AS_FIRST_NOTE, SAME_VERSION } from '../../orm/unasked';
 import { deterministicPvarId } from '../../util/ids';
 import { isFilledText } from '../../util/text';
 import {
@@ -22,8 +22,6 @@ export interface PackageSigningKeyOptions {
   personalContext?: DataContext;
   packageId: string;
   packageName: string;
-  /** No other device can have a key for it. */
-  isNewPackage?: boolean;
   /** The key that a package row has pinned. */
   existingPublishPublicKey?: string;
   /** Gives each of the author's devices the same seed, and so the same key, though they have yet to meet. */
@@ -37,7 +35,7 @@ export interface PackageSigningKeyOptions {
  * every device that has pinned a key refuses releases signed with another.
  */
 export async function ensurePackageSigningKey(options: PackageSigningKeyOptions): Promise<string> {
-  const { personalContext, packageId, packageName, isNewPackage } = options;
+  const { personalContext, packageId, packageName } = options;
   const pinned = options.existingPublishPublicKey?.trim() ?? '';
   if (!personalContext) return pinned;
   const name = PACKAGE_SIGNING_KEY_PREFIX + packageId;
@@ -74,7 +72,7 @@ export async function ensurePackageSigningKey(options: PackageSigningKeyOptions)
     value: { value: secretKey },
     description: withKeyLine(`Signing key for package "${packageName}"`, packageId, publicKey),
   } as const;
-  await PersistentVars(personalContext).save(row, isNewPackage ? ASKED : AS_FIRST_NOTE);
+  await PersistentVars(personalContext).save(row, AS_FIRST_NOTE);
   return publicKey;
 }
 
