@@ -16,6 +16,7 @@ import { hydrateKeys } from '../../sdk/crypto/keys';
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { isReplacedDevBuild, rememberDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { followGroup } from '../../sdk/data/packages/preferences';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
@@ -40,7 +41,7 @@ import { getPackagesHost, peekPackagesHost } from './host';
 import { findInstallSource } from './install-source';
 import { activationNoteOn, promoteVersion } from './promotion';
 import { findRemovedPackage, restoreRemovedPackage } from './removed-packages';
-import { followGroup, followReleases, selectForDevice, selectForGroup } from './selection';
+import { followReleases, selectForDevice, selectForGroup } from './selection';
 import {
   type AddedPackage,
   clonePackage,
@@ -150,7 +151,7 @@ export class PackageManager {
       if (!packageVersionId) {
         return void (scope === 'group'
           ? await followReleases(dataContext, row)
-          : await followGroup(dataContext, packageId));
+          : await followGroup(packageId, dataContext));
       }
       const version = await requirePackageVersion(dataContext, packageVersionId);
       if (version.packageId !== packageId)

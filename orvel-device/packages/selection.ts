@@ -5,6 +5,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   type EffectivePackagePrefs,
+  followGroup,
   getEffectivePackagePrefs,
   readPackagePrefs,
   updatePackagePrefs,
@@ -44,7 +45,7 @@ export async function selectForGroup(
       ASKED,
     ),
   );
-  await followGroup(dataContext, row.packageId);
+  await followGroup(row.packageId, dataContext);
   return versionFollowRange === 'pinned' ? pinWarning(dataContext, version, 'group') : undefined;
 }
 
@@ -54,7 +55,7 @@ export async function followReleases(dataContext: DataContext, row: Package): Pr
   if (versionFollowRange === 'pinned') {
     await Packages(dataContext).signAndSave({ ...row, versionFollowRange: 'latest' }, ASKED);
   }
-  await followGroup(dataContext, row.packageId);
+  await followGroup(row.packageId, dataContext);
 }
 
 /** Answers a warning when that leaves the device pinned. */
@@ -80,15 +81,6 @@ export async function selectForDevice(
     updatePackagePrefs(packageId, choice, dataContext),
   );
   return pinned ? pinWarning(dataContext, version, 'device') : undefined;
-}
-
-export function followGroup(dataContext: DataContext, packageId: string): Promise<void> {
-  const noChoice = {
-    activePackageVersionId: undefined,
-    compatibilityFallbackForPackageVersionId: undefined,
-    pinned: undefined,
-  };
-  return updatePackagePrefs(packageId, noChoice, dataContext);
 }
 
 /** Before the choice is stored, since devices act on it, and a table never goes back a version. */

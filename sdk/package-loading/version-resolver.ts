@@ -5,6 +5,7 @@ import { Files } from '../data/files/files-table';
 import { type Package, Packages } from '../data/packages/packages';
 import {
   type EffectivePackagePrefs,
+  followGroup,
   getEffectivePackagePrefs,
   hasDeviceFollowOverride,
   type PackagePrefs,
@@ -319,11 +320,7 @@ export async function readValidPackagePrefs(
   if (!chosenId || pinned) return prefs;
   const chosen = await readPackageVersion(dataContext, chosenId);
   if (chosen && !(await hasRejoinedGroup(row, chosen, prefs, dataContext))) return prefs;
-  const noChoice = {
-    activePackageVersionId: undefined,
-    compatibilityFallbackForPackageVersionId: undefined,
-  };
-  await updatePackagePrefs(packageId, noChoice, dataContext);
+  await followGroup(packageId, dataContext);
   return readPackagePrefs(packageId, dataContext);
 }
 

@@ -85,6 +85,16 @@ export async function updatePackagePrefs(
   });
 }
 
+/** Ends this device's own choice of a version, so that it runs what its group has selected. */
+export function followGroup(packageId: string, dataContext: DataContext): Promise<void> {
+  const noChoice = {
+    activePackageVersionId: undefined,
+    compatibilityFallbackForPackageVersionId: undefined,
+    pinned: undefined,
+  };
+  return updatePackagePrefs(packageId, noChoice, dataContext);
+}
+
 export function getEffectivePackagePrefs(
   row: Pick<Package, 'activePackageVersionId' | 'versionFollowRange' | 'followVersionTags'>,
   prefs?: PackagePrefs,
