@@ -25,17 +25,17 @@ import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
 import { selectForDevice, selectForGroup } from './selection';
 
-test('the author hears of a release that changes or drops a contract of the release before it', async (t) => {
-  const { person, store, loader } = await openLoadingPerson(t);
+test('the author hears of a release that changes a contract of the release before it', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
   const getSecretKey = () => person.keys.secretKey;
   configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
   const contractId = newid();
-  const providing = (tools: string[], version = 1) => ({
-    provides: [{ ...providedContract('List', tools), contractId, version }],
+  const providing = (tools: string[]) => ({
+    provides: [{ ...providedContract('List', tools), contractId, version: 1 }],
   });
   const { packageId } = await storePackage(store, { version: '1.0.0', ...providing(['add']) });
-  const warningsOf = async (version: string, tools: string[], contractVersion?: number) => {
-    const dev = { version, versionTag: 'dev', ...providing(tools, contractVersion) };
+  const warningsOf = async (version: string, tools: string[]) => {
+    const dev = { version, versionTag: 'dev', ...providing(tools) };
     const { warnings } = await promoteVersion(
       store,
       await storeVersion(store, packageId, dev),
@@ -48,13 +48,6 @@ test('the author hears of a release that changes or drops a contract of the rele
   assert.match(
     await warningsOf('1.0.2', ['add', 'clear']),
     /changes List v1 \(tool clear was added\)\. Apps and agents that were made for v1\.0\.1/,
-  );
-
-  const { row } = await storePackage(store, { consumes: [{ contractId, version: 1 }] });
-  await loader.loadPackage(row);
-  assert.match(
-    await warningsOf('1.0.3', ['add', 'clear'], 2),
-    /no longer provides List v1, which Notes uses\./,
   );
 });
 

@@ -14,11 +14,11 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasStoredBundles } from './bundle-files';
 import { requirePackage } from './contexts';
-import { contractWarnings } from './contract-changes';
+import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
+import { groupsLeftBehindWarning } from './groups-left-behind';
 import { getPackagesHost } from './host';
 import { onceLoaded } from './once-loaded';
-import { otherKeyWarning, pinnedGroupsWarning, takenNumberWarning } from './propagation';
 import { assertNumberIsFree, findReleaseOf } from './released-build';
 import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 
@@ -67,10 +67,8 @@ export async function promoteVersion(
     (isDevicesChoice && wouldGroupFollow(row, before, promoted));
   // The release stands, so a damaged store of another group must not keep it from being selected.
   const notes = await Promise.allSettled([
-    contractWarnings(dataContext, row, promoted),
-    otherKeyWarning(dataContext, promoted),
-    takenNumberWarning(promoted, dataContext),
-    pinnedGroupsWarning(promoted, dataContext),
+    changedContractsWarning(dataContext, row, promoted),
+    groupsLeftBehindWarning(dataContext, promoted),
   ]);
   const warnings = [
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,

@@ -20,9 +20,10 @@ import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
 import { activateBestEligibleVersion } from './follow-rules';
+import { groupsLeftBehindWarning } from './groups-left-behind';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
-import { discoverAndPropagateVersions, otherKeyWarning, propagatePvOnChanged } from './propagation';
+import { discoverAndPropagateVersions, propagatePvOnChanged } from './propagation';
 
 const publisher = newKeys();
 const following = { publishPublicKey: publisher.publicKey, versionFollowRange: 'latest' } as const;
@@ -112,7 +113,7 @@ test('stored releases and their promotions reach only the groups that the user r
 
   assert.deepEqual(await backfill(), [[trusting.groupId, 'beta', true]]);
   assert.ok(await Files(trusting).get(beta.packageBundleFileId));
-  const warning = (await otherKeyWarning(store, beta)) ?? '';
+  const warning = (await groupsLeftBehindWarning(store, beta)) ?? '';
   const named = [trusting, ...others].filter(({ dataContextId }) =>
     warning.includes(dataContextId),
   );

@@ -7,16 +7,10 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { packageVersionPromotionTargets } from '../../sdk/contracts/system/package-rules';
 import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
-import { Groups } from '../../sdk/data/groups/groups';
-import { storeNameOf } from '../../sdk/data/groups/store-name';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
-import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
-import { isFollowedBy, releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
-import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { joinNames } from '../../sdk/util/text';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
 import { hasRole, inPackageTurn, releaseSaveOptions } from './contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
@@ -137,68 +131,6 @@ export async function discoverAndPropagateVersions(
   return results;
 }
 
-/** Names the groups that refuse a release because they know the package by another signing key. */
-export async function otherKeyWarning(
-  source: DataContext,
-  version: PackageVersion,
-): Promise<string | undefined> {
-  const { packageId, packageVersionId, packageAuthorSignature } = version;
-  const warnings: string[] = [];
-  for (const target of packageAuthorSignature ? await findAdminGroups(source.userContext) : []) {
-    const approved = await readApprovedPackage(target, packageId);
-    if (!approved || (await PackageVersions(target).get(packageVersionId))) continue;
-    if (verifyPackageAuthorSignature(version, approved.publishPublicKey).valid) continue;
-    const inGroup = `-c ${target.dataContextId}`;
-    warnings.push(
-      `The group ${target.dataContextId} goes by another signing key, so this release does not reach it. To release it there, run: orvel packages reload ${packageId} ${inGroup}, and then promote the dev version that it stores, with ${inGroup} too.`,
-    );
-  }
-  return warnings.join('\n') || undefined;
-}
-
-/** Names the groups that pass a release over because they have another one of the same number. */
-export async function takenNumberWarning(
-  release: PackageVersion,
-  source: DataContext,
-): Promise<string | undefined> {
-  if (!isPropagatable(release)) return undefined;
-  const { packageId, version } = release;
-  const { userDataContext } = source.userContext;
-  const names: string[] = [];
-  for (const group of await findAdminGroups(source.userContext)) {
-    if (group === source) continue;
-    const versions = await PackageVersions(group).list({ packageId });
-    if (!releasedVersionWithNumber(versions, release)) continue;
-    if (!(await readApprovedPackage(group, packageId))) continue;
-    const row = await Groups(userDataContext).get(group.dataContextId);
-    names.push(row?.name ?? group.dataContextId);
-  }
-  if (names.length === 0) return undefined;
-  return `${joinNames(names)} already had another v${version}, and keeps it. To update it there, bump the version in package.json, rebuild, reload, and release again.`;
-}
-
-/** Names the groups that would take the release, but stay where somebody has pinned them, or gone back to. */
-export async function pinnedGroupsWarning(
-  release: PackageVersion,
-  source: DataContext,
-): Promise<string | undefined> {
-  if (!isPropagatable(release)) return undefined;
-  const { packageId } = release;
-  const warnings: string[] = [];
-  for (const group of await findAdminGroups(source.userContext)) {
-    const row = group === source ? undefined : await readApprovedPackage(group, packageId);
-    if (row?.versionFollowRange !== 'pinned') continue;
-    const selected = await readPackageVersion(group, row.activePackageVersionId);
-    const unpinned = getEffectivePackagePrefs({ ...row, versionFollowRange: 'latest' });
-    if (!selected || !isFollowedBy(selected, release, unpinned)) continue;
-    const name = await storeNameOf(source.userContext, group.dataContextId);
-    warnings.push(
-      `${name} is pinned to v${selected.version}, and stays on it. To update it, run: orvel packages activate ${packageId} --group -c ${group.dataContextId}`,
-    );
-  }
-  return warnings.join('\n') || undefined;
-}
-
 /** Answers false while the source has yet to get the files. */
 async function propagateToAdminGroups({ version, source }: Release): Promise<boolean> {
   const targets = (await findAdminGroups(source.userContext)).filter((group) => group !== source);
@@ -301,7 +233,7 @@ async function findBundleFiles(
   return files;
 }
 
-async function findAdminGroups(userContext: UserContext): Promise<DataContext[]> {
+export async function findAdminGroups(userContext: UserContext): Promise<DataContext[]> {
   const groups = [...userContext.groupDataContexts.values()];
   const answers = await Promise.all(
     groups.map((group) => hasRole(group, GroupMemberRole.Admin).catch(() => false)),
@@ -309,7 +241,7 @@ async function findAdminGroups(userContext: UserContext): Promise<DataContext[]>
   return groups.filter((_, index) => answers[index]);
 }
 
-function isPropagatable({ packageAuthorSignature, versionTag }: PackageVersion): boolean {
+export function isPropagatable({ packageAuthorSignature, versionTag }: PackageVersion): boolean {
   return !!packageAuthorSignature && versionTag !== 'dev';
 }
 

@@ -27,7 +27,6 @@ import {
   saveBundles,
   versionHashOf,
 } from '../bundle-files';
-import { changedDefaultsWarning } from '../changed-defaults';
 import { hasRole, inPackageTurn } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertNumberIsFree, findReleaseOf } from '../released-build';
@@ -75,11 +74,7 @@ export async function installPackageFromBundles(
   const installed = await inPackageTurn(dataContext, packageId, () =>
     installBuild(dataContext, deps, packageId, { ...options, localPath: folder }),
   );
-  const warning = joinWarnings(
-    await readSdkWarning(deps, folder),
-    await changedDefaultsWarning(dataContext, installed.packageVersion),
-  );
-  return { ...installed, warning };
+  return { ...installed, warning: await readSdkWarning(deps, folder) };
 }
 
 export function joinWarnings(...warnings: (string | undefined)[]): string | undefined {

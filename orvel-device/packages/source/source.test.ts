@@ -9,12 +9,10 @@ import { newKeys } from '../../../sdk/crypto/keys';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
-import { createIsolatedPackageTableGateway } from '../../../sdk/package-runtime/gateways/stored-tables';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
 import { linkRemoteRepo } from '../../../server/packages/link-remote-repo';
-import { fieldOf } from '../../../test/support/contracts';
 import { eventually } from '../../../test/support/eventually';
 import { gate } from '../../../test/support/gate';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
@@ -228,27 +226,6 @@ test("an import stores no login, and reloading all takes only a package's own fo
     [[packageId, true]],
   );
   assert.equal(stateOf({ packageId }), 'running 1.0.1');
-});
-
-test('a reload tells which defaults older rows will show anew', async (t) => {
-  const { store } = await openLoadingPerson(t);
-  const [location, packageId] = [scratchFolder(), newid()];
-  const table = (versionNumber: number, defaultValue: string) => ({
-    primaryKeyName: 'id',
-    fields: [fieldOf('id', { type: 'id' }), fieldOf('colour', { defaultValue })],
-    versionNumber,
-  });
-  const released = { ...table(1, 'red'), packageId, tableName: 'Notes' };
-  await createIsolatedPackageTableGateway(store).register(released);
-  writeBuild(location, packageId, '1.0.0');
-  await importExistingPackage(store, deps, { location });
-  const warnings: unknown[] = [];
-  for (const colour of ['red', 'green']) {
-    writeBuild(location, packageId, '2.0.0', { tables: [{ name: 'Notes', ...table(2, colour) }] });
-    const [outcome] = await installAllPackageBundles(store, deps);
-    warnings.push(outcome?.warning);
-  }
-  assert.match(`${warnings}`, /^,The default of "colour" of Notes has changed/);
 });
 
 test("whoever works on a group's package decides nothing about it, which others may have done meanwhile", async (t) => {
