@@ -60,6 +60,7 @@ export async function assertAccessible(
   page: Page,
   { allow = [] }: AccessibilityOptions = {},
 ): Promise<void> {
+  await settle(page);
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
   const { violations } = await page.evaluate<axe.AxeResults>(
     `axe.run({ preload: false, resultTypes: ['violations'] })`,
