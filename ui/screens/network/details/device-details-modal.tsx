@@ -79,7 +79,7 @@ function ModalOfOneDevice({ deviceId, onClose, onDisconnect }: DeviceDetailsModa
 function ConnectionInformation(device: DeviceDetails) {
   const { deviceName, pathType, throughDeviceIds = [] } = device;
   return (
-    <Card title="Connection Information">
+    <Card title="Connection Information" bodyClassName="pb-0">
       <TermList
         valuesByTerm={{
           'Device Name:': deviceName || undefined,
@@ -97,7 +97,7 @@ function ConnectionInformation(device: DeviceDetails) {
 
 function Throughput({ sendRateMBps, receiveRateMBps, bytesSent, bytesReceived }: DeviceDetails) {
   return (
-    <Card title="Throughput">
+    <Card title="Throughput" bodyClassName="pb-0">
       <TermList
         valuesByTerm={{
           'Send Rate:': `↑ ${formatRate(sendRateMBps)}`,

@@ -50,7 +50,7 @@ export function GroupDetailsModal({ groupId, onClose }: GroupDetailsModalProps) 
       {isMissing && <StatusAlert tone="warning">Group not found.</StatusAlert>}
       {group && (
         <>
-          <Card title="Group Information">
+          <Card title="Group Information" bodyClassName="pb-0">
             <TermList
               valuesByTerm={{
                 'Group ID:': <Id id={group.groupId} />,
