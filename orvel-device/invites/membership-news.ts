@@ -6,7 +6,7 @@ import {
   groupMembersTableName,
   membershipOf,
 } from '../../sdk/data/groups/members';
-import { hasLeft, isOver } from '../../sdk/data/groups/membership';
+import { hasLeft } from '../../sdk/data/groups/membership';
 import { decisionOf } from '../../sdk/data/groups/signed-membership';
 import { classifyInvite, describeInviteRow } from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
@@ -49,14 +49,16 @@ export function announceMembershipNews(
     await tell(key, title, { body, link: 'identity/activity' });
   }
 
-  async function followOwnRole(groupId: string): Promise<void> {
+  /** `lost` is the user's own row, once it is gone with the role of whoever had signed it. */
+  async function followOwnRole(groupId: string, lost?: GroupMember): Promise<void> {
     if (!userContext.groupIds().includes(groupId)) return;
     const store = userContext.getDataContext(groupId);
     const link = `identity/groups/${groupId}`;
-    // The row alone proves nothing: a founder's role outlives it.
+    // The row alone proves nothing: a founder's role outlives it, and a role can end with that of whoever gave it.
     if ((await authorityOf(store)).roles.get(userId)) return retractLosses(link);
-    const own = await membershipOf(store, userId);
-    if (!own || !isOver(own) || hasLeft(own)) return;
+    const own = (await membershipOf(store, userId)) ?? lost;
+    if (!own || hasLeft(own)) return;
+    await retractLosses(link); // of an earlier role
     const group = await Groups(userDataContext).get(groupId);
     const title = `You are no longer a member of ${group?.name}`;
     const body = 'What you have of it stays on your devices, but your changes reach nobody.';
@@ -92,8 +94,12 @@ export function announceMembershipNews(
     }),
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
-      ({ data: { dataObject: member } }) => {
-        if (member.userId === userId) inTurn(() => followOwnRole(member.groupId));
+      ({ data: { op, dataObject: member } }) => {
+        const isOwn = member.userId === userId;
+        // Nobody's role rests on somebody who is new here.
+        if (!isOwn && op === 'insert') return;
+        const lost = isOwn && op === 'delete' ? member : undefined;
+        inTurn(() => followOwnRole(member.groupId, lost));
       },
     ),
   ];

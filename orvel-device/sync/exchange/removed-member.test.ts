@@ -94,8 +94,10 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
     await stop();
     assert.ok(notify.mock.callCount() > 0);
     // The program may have been killed before it told of it.
+    const told = notify.mock.callCount();
     await announceMembershipNews(dan.userContext, { notify, retract: async () => 0 })();
-    assert.ok(notify.mock.callCount() > 1);
+    const isRowLeft = (await GroupMembers(d.dataContext).count({ userId: dan.userId })) > 0;
+    assert.equal(notify.mock.callCount() > told, isRowLeft);
     const titles = notify.mock.calls.map(({ arguments: [{ key, title }] }) => `${key} ${title}`);
     assert.equal(new Set(titles).size, 1, titles.join());
     assert.match(titles[0]!, /You are no longer a member of Team$/);
