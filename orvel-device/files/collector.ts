@@ -5,9 +5,9 @@ import type {
 import { type FileRow, filesTableName } from '../../sdk/data/files/file-row';
 import type { Subscription } from '../../sdk/events/events';
 import { unrefTimer } from '../../sdk/util/timers';
-import { Collection } from './collector-run';
+import { Collection } from './collection';
 import type { FileContext } from './context';
-import { watchFileUse } from './file-activity';
+import { watchFileUse } from './file-use';
 
 /** The wait before the first run, for packages to load whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;

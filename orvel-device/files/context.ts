@@ -1,7 +1,7 @@
 import type { StoreReads } from '../mesh/store-reads';
+import type { DisuseLog } from './disuse-log';
 import type { HostChunkStorage } from './host-chunk-storage';
 import type { StoreSources } from './local-stores';
-import type { DisuseLog } from './unused-files';
 
 /** What the collector, the listing and the migration work on. */
 export interface FileContext {

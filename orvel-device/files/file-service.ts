@@ -21,12 +21,12 @@ import {
 import type { ChunkPeer } from './chunk-source';
 import { FileCollector } from './collector';
 import type { FileContext } from './context';
+import { DisuseLog } from './disuse-log';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { migrateLegacyChunks } from './legacy-migration';
 import { listFiles } from './listing';
 import { localStoreIds, openLocalStore, type StoreSources } from './local-stores';
 import { readReferences } from './references';
-import { DisuseLog } from './unused-files';
 
 export interface FileServiceOptions extends StoreSources {
   readonly storage: HostChunkStorage;

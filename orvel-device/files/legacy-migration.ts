@@ -6,7 +6,7 @@ import { nextTurn } from '../../sdk/util/timers';
 import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
-import { surveyStore } from './store-scan';
+import { surveyStore } from './store-survey';
 
 /** Copies the chunks that this account's rows list; the folder holds other accounts' too. */
 export async function migrateLegacyChunks(context: FileContext): Promise<ChunkMigrationResult> {

@@ -7,7 +7,7 @@ import { isKeptFile, isLegacyFileId, isRuntimeBundleFile } from '../../sdk/data/
 import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
-import { type SurveyedFile, surveyStore } from './store-scan';
+import { type SurveyedFile, surveyStore } from './store-survey';
 
 /** A page of a store's files in id order, as the collector sees them. Nothing is written. */
 export async function listFiles(

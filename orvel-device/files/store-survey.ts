@@ -7,10 +7,10 @@ import {
 } from '../../sdk/data/files/file-row';
 import { fileCollectionDelays } from '../../sdk/data/files/limits';
 import { Groups } from '../../sdk/data/groups/groups';
+import type { DisuseLog } from './disuse-log';
 import type { LocalStore } from './local-stores';
 import { type FileUse, readReferences, type StoreReferences } from './references';
 import { filePages } from './row-pages';
-import type { DisuseLog } from './unused-files';
 
 export type Retention = number | 'never';
 

@@ -9,7 +9,7 @@ import { nextTurn } from '../../sdk/util/timers';
 import type { FileContext } from './context';
 import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
 import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
-import { type SurveyedFile, surveyStore } from './store-scan';
+import { type SurveyedFile, surveyStore } from './store-survey';
 
 const DAY_MS = 86_400_000;
 
