@@ -155,8 +155,15 @@ export class ConnectionManager {
     return this.getLinks().map((link) => link.connection);
   }
 
-  getNetworkInfo(): { connectionSlotsAvailable: number } {
-    return { connectionSlotsAvailable: this.MAX_CONNECTIONS - this.#linksByDeviceId.size };
+  getNetworkInfo() {
+    const links = this.getLinks();
+    return {
+      deviceId: this.localDevice.deviceId,
+      connections: links.map(({ deviceId, latencyMs, errorRate }) => {
+        return { deviceId, latencyMs, errorRate };
+      }),
+      connectionSlotsAvailable: this.MAX_CONNECTIONS - links.length,
+    };
   }
 
   /**
