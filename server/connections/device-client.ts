@@ -1,9 +1,7 @@
-import type { CloudConnection } from '../../orvel-device/net/cloud-connection';
 import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { WebSocketConnectionClient } from '../../orvel-device/net/web-socket-client';
 import { WebSocketProtocolManager } from '../../orvel-device/net/web-socket-protocol-manager';
-import type { IceServer } from '../../sdk/services/calls';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { getAdvertisedPeerAddresses, getLanIPv4Addresses, getServerPort } from './local-addresses';
 import { getLocalDeviceServerAddresses } from './server-addresses';
@@ -38,17 +36,6 @@ export async function connectToAddress(address: string): Promise<string> {
   return link.deviceId;
 }
 
-export function getServerIceServers(): IceServer[] {
-  return client.getServerIceServers();
-}
-
-export function onIceServersChanged(callback: (servers: IceServer[]) => void): () => void {
-  return client.onIceServersChanged(callback);
-}
-
-export function onCloudServerConnected(
-  callback: (current: CloudConnection) => void,
-  options?: { emitCurrent?: boolean },
-): () => void {
-  return client.onCloudServerConnected(callback, options);
-}
+export const getServerIceServers = client.getServerIceServers.bind(client);
+export const onIceServersChanged = client.onIceServersChanged.bind(client);
+export const onCloudServerConnected = client.onCloudServerConnected.bind(client);
