@@ -2,11 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import { storeNameOf } from '../../sdk/data/groups/store-name';
-import {
-  isAdminSigned,
-  isPackageRowAdminSigned,
-  withApprovedUpdates,
-} from '../../sdk/data/packages/approval';
+import { isAdminSigned } from '../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import type { SaveOptions } from '../../sdk/orm/types';
@@ -37,11 +33,6 @@ export async function mayResign(dataContext: DataContext, row: Package): Promise
   return !row.activePackageVersionId || hasRole(dataContext, GroupMemberRole.Admin);
 }
 
-/** Any Writer may add such a row under any id, with a key and a feed of their own choosing. */
-export async function isWritersProposal(row: Package, dataContext: DataContext): Promise<boolean> {
-  return !row.activePackageVersionId && !(await isPackageRowAdminSigned(row, dataContext));
-}
-
 /** Any Writer may store a dev version, also in place of one that an Admin has selected. */
 export async function isApprovedVersion(
   version: PackageVersion,
@@ -68,17 +59,14 @@ export async function releaseSaveOptions(
   return dataContext.groupId && isWanted ? ASKED : undefined;
 }
 
-/** The package's row, as the user may sign it. */
 export async function requirePackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
   const row = await Packages(dataContext).get(packageId);
-  if (!row) {
-    const place = await otherPlace(dataContext, (other) => Packages(other).get(packageId));
-    throw new Error(`Package ${packageId} not found${place}`);
-  }
-  return withApprovedUpdates(Packages(dataContext), row);
+  if (row) return row;
+  const place = await otherPlace(dataContext, (other) => Packages(other).get(packageId));
+  throw new Error(`Package ${packageId} not found${place}`);
 }
 
 export async function requirePackageVersion(

@@ -20,6 +20,7 @@ import { followGroup } from '../../sdk/data/packages/preferences';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
+import { isSelectionApproved } from '../../sdk/package-loading/runnable';
 import { trustChosen } from '../../sdk/package-loading/users-choice';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
@@ -29,7 +30,6 @@ import {
   hasRole,
   inPackageTurn,
   isApprovedVersion,
-  isWritersProposal,
   packageDataContexts,
   requirePackage,
   requirePackageVersion,
@@ -105,7 +105,7 @@ export class PackageManager {
       // Who names a source means the package that is there, and otherwise the one that the group had.
       const givesWay =
         stored &&
-        (await isWritersProposal(stored, dataContext)) &&
+        !(await isSelectionApproved(stored, dataContext)) &&
         (fromDataContextId || (await findRemovedPackage(dataContext, packageId)));
       const existing = givesWay ? undefined : stored;
       let row = existing ?? (await this.#add(packageId, fromDataContextId));

@@ -2,7 +2,7 @@
 // a signed row, the folder recorded for this device, and its build installed as the dev version.
 import type { DataContext } from '../../../sdk/context/data-context';
 import { withoutLogin } from '../../../sdk/contracts/system/package-rules';
-import { withApprovedUpdates } from '../../../sdk/data/packages/approval';
+import { readLastApproved } from '../../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packageLocalPathVar } from '../../../sdk/data/packages/preferences';
 import {
@@ -142,12 +142,11 @@ async function register(
   const { userDataContext } = dataContext.userContext;
   await readBundles(deps, localPath); // a folder that was never built must leave no row behind
   await inPackageTurn(dataContext, packageId, async () => {
-    const stored = await Packages(dataContext).get(packageId);
-    const settled = stored && (await withApprovedUpdates(Packages(dataContext), stored));
+    const packages = Packages(dataContext);
+    const stored = await packages.get(packageId);
     // Any Writer can add a row under the id, with a key and a feed of their own choosing. It gives way.
-    const isApproved =
-      settled !== stored || (stored && (await isSelectionApproved(stored, dataContext)));
-    const existing = isApproved ? settled : undefined;
+    const isWritersOwn = stored && !(await isSelectionApproved(stored, dataContext));
+    const existing = isWritersOwn ? await readLastApproved(packages, packageId) : stored;
     const publishPublicKey =
       existing?.publishPublicKey.trim() ||
       (await ensurePackageSigningKey({
@@ -172,7 +171,7 @@ async function register(
       const decidedBy = existing || dataContext.groupId ? ASKED : UNASKED;
       // Signed anew as it is, it would overrule whoever has pinned or removed the package since.
       if (!existing || !deepEqual(row, stored))
-        await Packages(dataContext).signAndSave(row, { ...decidedBy, restoreIfDeleted: true });
+        await packages.signAndSave(row, { ...decidedBy, restoreIfDeleted: true });
     }
     await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);
   });

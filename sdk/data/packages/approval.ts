@@ -54,24 +54,10 @@ export async function readLastApproved(
 }
 
 /**
- * The row as an Admin may sign it. Any Writer can delete an approved app and add another row under its id, with a key and a
- * feed of their own. So what they have put there gives way to what an Admin has said last of the app's updates.
- */
-export async function withApprovedUpdates(
-  packages: Table<Package>,
-  row: Package,
-): Promise<Package> {
-  if (!(await isForUserToApprove(packages, row))) return row;
-  const approved = await readLastApproved(packages, row.packageId);
-  if (!approved) return row;
-  const updates = UPDATE_SETTINGS.map((name) => [name, approved[name]]);
-  // With the signature of what it now follows, by which `keepApprovedUpdates` knows it.
-  return { ...row, ...Object.fromEntries(updates), signature: approved.signature };
-}
-
-/**
- * Leaves what the caller has changed in the row since reading it, and puts the rest right as above. An app that is new to
- * the Admins takes no updates until one installs it: a new name alone must not bring its code to all members.
+ * The row as the user is to sign it. Any Writer can delete an approved app and add another row under its id, with a key and
+ * a feed of their own, which an Admin's signature would approve. So of the update settings only those count that the
+ * user has changed since reading the row, and the others are as an Admin had them last. An app that is new to the Admins
+ * takes no updates until one installs it: a new name alone must not bring its code to all members.
  */
 export async function keepApprovedUpdates(
   packages: Table<Package>,
