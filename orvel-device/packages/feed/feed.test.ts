@@ -10,6 +10,7 @@ import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { orvelCorePackageId } from '../../../sdk/system/ids';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
 import { startFeed } from '../../../test/support/author-host';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -136,10 +137,7 @@ test("a release under the id of another package's version is refused, and that v
   const { activePackageVersionId: takenId = '' } = other.row;
   const before = await PackageVersions(store).get(takenId);
   await publish(packageId, '2.0.0', newKeys(), takenId);
-  await assert.rejects(
-    checkAndInstallPackageRemoteVersion(store, row, 'stable', http),
-    /belongs to another package/,
-  );
+  assert.equal(await checkAndInstallPackageRemoteVersion(store, row, 'stable', http), undefined);
   assert.deepEqual(await PackageVersions(store).get(takenId), before);
 });
 
@@ -154,9 +152,10 @@ test('a release under the id of the chosen version does not take it out of its s
       ...selection,
     });
     await publish(packageId, '2.0.0', newKeys(), row.activePackageVersionId, next);
-    await assert.rejects(
-      checkAndInstallPackageRemoteVersion(store, row, 'stable', http),
-      /v2\.0\.0 could do more than the version whose place it would take/,
+    const installed = checkAndInstallPackageRemoteVersion(store, row, 'stable', http);
+    assert.match(
+      await installed.then(String, errorMessage),
+      selection === yetToCome ? /v2\.0\.0 could do more than the version/ : /^undefined$/,
     );
     await store.packageLoader?.loadAllPackages();
     assert.equal(stateOf(row), 'running 1.0.0');

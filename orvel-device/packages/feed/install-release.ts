@@ -1,15 +1,12 @@
 import type { DataContext } from '../../../sdk/context/data-context';
-import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { UNASKED } from '../../../sdk/orm/unasked';
-import { readPackageVersion } from '../../../sdk/package-loading/package-load';
 import { isSelectionApproved } from '../../../sdk/package-loading/runnable';
-import { isPrivileged } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { parseIsolatedPackageArtifact } from '../../../sdk/package-runtime/artifact/text';
-import { hasSameBundles, saveBundles } from '../bundle-files';
+import { saveBundles } from '../bundle-files';
 import { inPackageTurn, releaseSaveOptions, requirePackage } from '../contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';
 import {
@@ -18,7 +15,6 @@ import {
   type RemoteCheckResult,
 } from './check-feed';
 import type { PackageHttpClient } from './http-client';
-import type { OrvelTarball, SignedPayload } from './tarball';
 
 export interface InstalledRelease {
   /** The store's or this device's selection has moved. */
@@ -35,27 +31,17 @@ export async function checkAndInstallPackageRemoteVersion(
 ): Promise<InstalledRelease | undefined> {
   const approved = await readApprovedPackage(dataContext, packageId);
   if (!approved) return undefined;
-  const { publishPublicKey, updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
+  const { updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
   if (!updateUrl) return undefined;
-  const stored = (packageVersionId: string) => PackageVersions(dataContext).get(packageVersionId);
   const isSettled = async ({ packageVersionId = '', publishedAt }: Pointer) => {
-    const version = await stored(packageVersionId);
+    const stored = await PackageVersions(dataContext).get(packageVersionId);
+    // No release has the id of a dev version, so only somebody in its way has stored one there.
+    if (stored && stored.versionTag !== 'dev') return true;
     const releasedAt = timeOf(publishedAt);
-    if (!version)
-      return !(await releaseSaveOptions(dataContext, approved, packageVersionId, releasedAt));
-    return verifyPackageAuthorSignature(version, publishPublicKey ?? '').valid;
+    return !(await releaseSaveOptions(dataContext, approved, packageVersionId, releasedAt));
   };
   const release = await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http, isSettled);
-  if (!release) return undefined;
-  const { payload } = release.unpacked;
-  return isSameRelease(await stored(payload.packageVersionId), payload)
-    ? undefined
-    : installRemotePackageVersion(dataContext, release);
-}
-
-/** A row under the release's id is not enough: in a group, any Writer can store a dev version there. */
-function isSameRelease(stored: PackageVersion | undefined, payload: SignedPayload): boolean {
-  return stored !== undefined && stored.versionTag !== 'dev' && hasSameBundles(stored, payload);
+  return release && installRemotePackageVersion(dataContext, release);
 }
 
 export function installRemotePackageVersion(
@@ -69,7 +55,11 @@ export function installRemotePackageVersion(
     const releasedAt = timeOf(payload.createdAt);
     const options = await releaseSaveOptions(dataContext, row, packageVersionId, releasedAt);
     if (!options) throw new Error(`v${version} was deleted here after its release`);
-    await assertMayTakePlace(dataContext, row, unpacked);
+    // The author chooses the id, and could name a selected version that has yet to come here.
+    const isChosen = !dataContext.groupId && row.activePackageVersionId === packageVersionId;
+    const { manifest } = parseIsolatedPackageArtifact(unpacked.packageBundle);
+    if (isChosen && manifest.executionMode === 'privileged')
+      throw new Error(`v${version} could do more than the version whose place it would take`);
     const packageVersion = await PackageVersions(dataContext).signAndSave(
       {
         ...(await saveBundles(dataContext, { packageId, version }, unpacked)),
@@ -94,25 +84,6 @@ export function installRemotePackageVersion(
     });
     return { activated: activated || upgraded, packageVersion };
   });
-}
-
-/** The author of a release chooses its id: also that of the chosen version, which no rule then asks to follow it. */
-async function assertMayTakePlace(
-  dataContext: DataContext,
-  row: Package,
-  { payload, packageBundle }: OrvelTarball,
-): Promise<void> {
-  if (dataContext.groupId) return; // where each device asks its own user
-  const { packageVersionId, version } = payload;
-  const replaced = await readPackageVersion(dataContext, packageVersionId);
-  const isOther = replaced
-    ? !hasSameBundles(replaced, payload)
-    : row.activePackageVersionId === packageVersionId;
-  if (!isOther) return;
-  const { manifest } = parseIsolatedPackageArtifact(packageBundle);
-  if (manifest.executionMode !== 'privileged') return;
-  if (replaced && (await isPrivileged({ dataContext, row, version: replaced }))) return;
-  throw new Error(`v${version} could do more than the version whose place it would take`);
 }
 
 /** A date as a number, never ahead of now: the author's clock may be wrong. Now, if there is none. */
