@@ -8,7 +8,6 @@ import {
 } from '../../sdk/contracts/system/scheduler';
 import { Packages } from '../../sdk/data/packages/packages';
 import { databaseOfStore } from '../../sdk/data/store-database';
-import { assertHasRoomForGroupPackage } from '../../sdk/package-runtime/group-package-room';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { newid } from '../../sdk/util/ids';
@@ -27,6 +26,8 @@ const MOST_RUNS_AT_ONCE = 8;
 /** A page of schedules lies in memory with their payloads, and a package can make any number of them. */
 const MOST_PAYLOAD_CHARS = 1024 * 1024;
 const READ_AT_ONCE = 20;
+/** Others have chosen a group's package, and its schedules fill the personal store of its user. */
+const MOST_GROUP_BYTES = 16 * 1024 ** 2;
 /** About what a row and its index entries take beside the payload. */
 const ROW_BYTES = 1024;
 const PAYLOAD_BYTES = `SELECT total(octet_length(payload)) AS bytes FROM Schedules
@@ -168,7 +169,8 @@ class Scheduler {
     const database = databaseOfStore(userDataContext);
     const stored = await database.get<{ bytes: number }>(PAYLOAD_BYTES, owner);
     const payloadBytes = (stored?.bytes ?? 0) + Buffer.byteLength(payload);
-    assertHasRoomForGroupPackage('schedules', (rows + 1) * ROW_BYTES + payloadBytes);
+    if ((rows + 1) * ROW_BYTES + payloadBytes > MOST_GROUP_BYTES)
+      throw new Error("The schedules of a group's package can hold at most 16 MiB together");
   }
 
   /** Makes every postponed schedule due again: a provider that was missing in the last run may be there in this one. */
