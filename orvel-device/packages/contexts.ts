@@ -7,7 +7,7 @@ import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import type { SaveOptions } from '../../sdk/orm/types';
 import { ASKED } from '../../sdk/orm/unasked';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import type { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { deletedAt } from '../store/past-versions';
 
@@ -26,11 +26,6 @@ export async function hasRole(
   role: GroupMemberRole,
 ): Promise<boolean> {
   return !groupId || (await getUserRole(groupId, userContext.userId, userContext)) >= role;
-}
-
-/** A selection runs only under an Admin's signature, which a Writer's save would replace for everybody. */
-export async function mayResign(dataContext: DataContext, row: Package): Promise<boolean> {
-  return !row.activePackageVersionId || hasRole(dataContext, GroupMemberRole.Admin);
 }
 
 /** Any Writer may store a dev version, also in place of one that an Admin has selected. */

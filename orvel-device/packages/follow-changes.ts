@@ -111,14 +111,11 @@ export function followPackageChanges(
 
   /** A group that the user has restored has its packages already, and no change tells of them. */
   const knownContexts = new WeakSet(packageDataContexts(userContext));
-  userContext.groupIds.subscribe(async () => {
+  userContext.groupIds.subscribe(() => {
     for (const dataContext of packageDataContexts(userContext)) {
       if (knownContexts.has(dataContext)) continue;
       knownContexts.add(dataContext);
-      const rows = await Packages(dataContext)
-        .list()
-        .catch(() => []); // a damaged store says so elsewhere
-      for (const { packageId } of rows) follow(dataContext.dataContextId, packageId);
+      dataContext.packageLoader?.loadAllPackages().catch(() => {}); // a damaged store says so elsewhere
     }
   });
 

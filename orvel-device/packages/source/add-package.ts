@@ -15,11 +15,12 @@ import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { isSelectionApproved } from '../../../sdk/package-loading/runnable';
 import { orvelRootUserId } from '../../../sdk/system/ids';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deepEqual } from '../../../sdk/util/deep-equal';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
-import { inPackageTurn, mayResign } from '../contexts';
+import { hasRole, inPackageTurn } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
 import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
@@ -161,7 +162,9 @@ async function register(
         getKeySeed: getKeySeed && (() => getKeySeed(packageId)),
       }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
-    if (!existing || (await mayResign(dataContext, existing))) {
+    // A selection runs only under an Admin's signature, which a Writer's save would replace for everybody.
+    const isSelected = existing?.activePackageVersionId !== undefined;
+    if (!isSelected || (await hasRole(dataContext, GroupMemberRole.Admin))) {
       const row: Unsigned<Package> = {
         ...(existing ?? fresh),
         ...changesOf(existing),
