@@ -20,13 +20,13 @@ export class PackageBuild {
   readonly services: RuntimeServices;
   readonly slot: PackageSlot;
   readonly supervisor: Supervisor;
-  /** What the worker last published, of the observables that no variable holds. */
+  /** The values that the worker has published last, of the observables that no variable holds. */
   readonly publishedValues = new WeakMap<IsolatedObservableDeclaration, unknown>();
   readonly #loadSource: () => Promise<string> | string;
   readonly #activation = deferred();
   /**
-   * By table, since the installation. At a start of the host, what others have written meanwhile arrives before the
-   * worker runs, and its start hooks would watch too late to hear of it.
+   * The changes of each table since the installation. At a start of the host, what others have written meanwhile
+   * arrives before the worker runs, and its start hooks would watch too late to hear of it.
    */
   readonly #earlyChanges = new Map<string, WaitingChanges>();
   #source?: string;
@@ -50,7 +50,7 @@ export class PackageBuild {
     });
   }
 
-  /** Its tables and contracts stand: the host calls that waited for that are answered. */
+  /** Answers the host calls that have waited for the package's tables and contracts to stand. */
   activate(): void {
     this.#activation.resolve();
   }
@@ -73,7 +73,7 @@ export class PackageBuild {
     });
   }
 
-  /** Nothing once somebody else has them. */
+  /** Hands the table's early changes to its first watcher, and nothing to any other. */
   takeEarlyChanges(tableName: string): WaitingChanges | undefined {
     const changes = this.#earlyChanges.get(tableName);
     this.#earlyChanges.delete(tableName);

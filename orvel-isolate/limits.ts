@@ -2,8 +2,8 @@ import { MAX_ISOLATED_DEPTH } from '../sdk/package-runtime/gateways/copy-isolate
 import type { CodecLimits } from '../worker/codec/format';
 
 /**
- * With the codec's defaults, a package could not save a file above 48 KB, and one deep value would keep
- * it from reading a table. Values travel inside rows, lists of them and calls, which add a few levels.
+ * The limits of what crosses to a package and back. With the codec's defaults, it could save no file above 48 KB, and
+ * one deep value would keep it from reading a table. Values travel inside rows, lists and calls, which add levels.
  */
 export const CODEC_LIMITS: CodecLimits = {
   maxChars: 16 * 1024 * 1024,
@@ -21,7 +21,7 @@ export const DEFAULT_LIMITS = {
   drainTimeoutMs: 5000,
   stopHooksTimeoutMs: 3000,
 
-  /** Before each restart in a row; the last one repeats. */
+  /** The pauses before each restart in a row; the last one repeats. */
   restartDelaysMs: [1000, 5000, 30_000, 60_000],
   /** A worker that ran this long begins the delays anew. */
   steadyRunMs: 60_000,
@@ -32,11 +32,11 @@ export const DEFAULT_LIMITS = {
   maxHeapMegabytes: 256,
   /** The heap's limit does not count typed arrays. */
   maxResidentBytes: 1024 ** 3,
-  /** What a worker does not read or answer waits in the host's memory, so these have a bound. */
+  /** Bounds what a worker has yet to read or answer, which waits in the host's memory. */
   maxUnreadBytes: 512 * 1024 ** 2,
   maxWaitingChanges: 1_000_000,
   maxSubscriptions: 10_000,
-  /** What a worker has sent and the host has yet to handle waits there too: about 200,000 small calls or lines. */
+  /** Bounds what a worker has sent and the host has yet to handle: about 200,000 small calls or lines. */
   maxUnhandledChars: 256 * 1024 ** 2,
   /** The host keeps each variable that has been asked for, until it exits. */
   maxVariables: 10_000,

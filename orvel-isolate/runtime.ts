@@ -136,7 +136,7 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
     );
     this.#retirementsByBuild.set(build, undefined);
     try {
-      // Before the tables: once a new table version stands, the running build's calls fail.
+      // The source is evaluated before the tables are stored: from then on, the running build's calls fail.
       if (start === 'now') await build.supervisor.whenEvaluated();
       assertWanted();
       await this.#register(build, options, assertWanted);
@@ -155,7 +155,7 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
     assertWanted: () => void,
   ): Promise<void> {
     const { packageId } = build.manifest;
-    // In the same step as the registry's change, so that no call finds a provider without a build.
+    // Done in the same step as the registry's change, so that no call finds a provider without a build.
     const takeOver = () => {
       const replaced = build.slot.build;
       this.#switchTo(packageId, build);

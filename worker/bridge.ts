@@ -16,7 +16,7 @@ export interface BridgeOptions {
   codecLimits?: CodecLimits;
 }
 
-/** Where a package's code runs. */
+/** Runs a package's code. */
 export interface GuestRuntime {
   readonly globalObject: object;
   /** Answers the source's completion value. */
@@ -116,7 +116,7 @@ export class Bridge {
     }
   }
 
-  /** What every record inherits, such as "constructor", is no member. */
+  /** Finds a member that the host grants. One that every record inherits, such as "constructor", is none. */
   #hostMember(name: string): HostMember | undefined {
     const member = this.#hostContracts[name];
     return member === Reflect.get(Object.prototype, name, this.#hostContracts) ? undefined : member;

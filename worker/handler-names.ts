@@ -5,7 +5,7 @@ export interface ConsumedEventAddress {
   contractId: string;
   version: number;
   name: string;
-  /** Only a table has one. */
+  /** The name of a table's event. Other members have none. */
   event?: string;
 }
 

@@ -103,8 +103,8 @@ export function startProviderWorkerSession(options: WorkerSessionOptions): void 
   }
 
   /**
-   * Not asynchronous: a source that fails is reported before the next message is looked at, so the
-   * answer to a ping that follows tells the host that the source was evaluated.
+   * Runs the package's source. A synchronous function, so that a failure is reported before the next message is looked
+   * at: the answer to a ping that follows tells the host that the source was evaluated.
    */
   function evaluate({ source, filename, deviceId }: EnvelopeOf<'eval'>): Promise<null> {
     const evaluatedIn = bridge();

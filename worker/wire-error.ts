@@ -3,7 +3,7 @@ export interface WireError {
   message: string;
 }
 
-/** Never throws, although a package can throw a value whose every member does. */
+/** Turns anything thrown into plain data. Never throws, even for a value whose every member does. */
 export function normalizeWireError(thrown: unknown): WireError {
   try {
     const { name, message }: Partial<Record<keyof WireError, unknown>> =

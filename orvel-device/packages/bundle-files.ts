@@ -18,7 +18,7 @@ export type BundleHashes = Pick<
 
 export const BUNDLE_KINDS = ['package', 'routes', 'ui'] as const;
 
-/** In a package's `dist`, in a tarball, and after the package's id in a store. */
+/** The names of a build's files in a package's `dist`, in a tarball, and after the package's id in a store. */
 export const BUNDLE_FILE_NAMES = {
   package: 'package.bundle.js',
   routes: 'routes.bundle.js',

@@ -20,7 +20,7 @@ export function otherDataContexts(dataContext: DataContext): DataContext[] {
   return packageDataContexts(dataContext.userContext).filter((other) => other !== dataContext);
 }
 
-/** In the personal store the user has every role. */
+/** Whether the user has at least this role in the store. In the personal one they have every role. */
 export async function hasRole(
   { groupId, userContext }: DataContext,
   role: GroupMemberRole,
@@ -28,7 +28,7 @@ export async function hasRole(
   return !groupId || (await getUserRole(groupId, userContext.userId, userContext)) >= role;
 }
 
-/** Any Writer may store a dev version, also in place of one that an Admin has selected. */
+/** Whether it is no dev version of a group, or an Admin has signed that: any Writer can store one in its place. */
 export async function isApprovedVersion(
   version: PackageVersion,
   dataContext: DataContext,
@@ -49,7 +49,7 @@ export async function releaseSaveOptions(
 ): Promise<SaveOptions | undefined> {
   const goneAt = await deletedAt(PackageVersions(dataContext), packageVersionId);
   if (goneAt === undefined || goneAt < releasedAt) return { writtenAt: releasedAt };
-  // Any Writer can send a delete. It must not keep an update away, nor the release that the Admins have selected.
+  // A Writer's delete must not keep an update away, nor the release that the Admins have selected.
   const isWanted = signedAt < releasedAt || activePackageVersionId === packageVersionId;
   return dataContext.groupId && isWanted ? ASKED : undefined;
 }

@@ -9,9 +9,8 @@ import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bu
 import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
 
 /**
- * What the author should know of a release whose contracts differ from the stable release before
- * it. A device that has run that one since its start refuses such a build at the reload, but this one
- * may have run nothing but development builds.
+ * Warns the author of a release that changes a contract of the stable release before it. A device that has run that one
+ * since its start refuses such a build at the reload, but the author's may have run only development builds.
  */
 export async function changedContractsWarning(
   dataContext: DataContext,

@@ -69,7 +69,7 @@ export async function ensureOrvelCore(
   return (await first()) || second();
 }
 
-/** From a group, only what the makers have released: whoever leads it could have put their own there. */
+/** Copies the core package. From a group, only what the makers have released: its Admins could have others. */
 async function copyCore(source: DataContext, target: DataContext): Promise<boolean> {
   const selectedId = (await Packages(source).get(packageId))?.activePackageVersionId;
   const selected = selectedId && (await PackageVersions(source).get(selectedId));

@@ -69,7 +69,7 @@ export async function describePackage(
   };
 }
 
-/** This device's own choice, or else the group's. */
+/** The version that is to run here: this device's own choice, or else the group's. */
 export async function readRequestedVersion(dataContext: DataContext, row: Package) {
   const prefs = await readPackagePrefs(row.packageId, dataContext);
   return readPackageVersion(

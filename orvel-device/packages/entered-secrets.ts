@@ -21,7 +21,7 @@ import { hasIdForm, isid } from '../../sdk/util/ids';
 import { packageDataContexts } from './contexts';
 import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
 
-/** Nothing tells which of several packages the user meant, or none was here. */
+/** Noted for a secret when nothing tells for which of several packages it is, or none was here. */
 const NO_PACKAGE: NotedPackage = { dataContextId: '', publishPublicKey: '' };
 
 /**

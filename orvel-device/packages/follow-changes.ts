@@ -82,7 +82,7 @@ export function followPackageChanges(
     });
   }
 
-  /** What no connected device had may be on the one that has come now. */
+  /** Tries again the packages whose files no connected device had: one that has come now may have them. */
   function fetchMissingFiles({ sharedStoreIds }: Pick<DeviceLink, 'sharedStoreIds'>): void {
     for (const { dataContextId, packageLoader } of packageDataContexts(userContext)) {
       if (!packageLoader || !sharedStoreIds.includes(dataContextId)) continue;
@@ -103,7 +103,7 @@ export function followPackageChanges(
     }
   }
   const memberships = new Throttle(() => void followMemberships(), MEMBERSHIPS_PAUSE_MS);
-  // What a role rests on comes in any order, and an accepted invite brings it without an event.
+  // A role rests on rows of all these tables, which come in any order. An accepted invite brings it without an event.
   for (const table of [GroupMembers, Groups, Users, Invites]) {
     const { tableName } = table(personal);
     userContext.subscribeToDataChangedAcrossAllGroups(tableName, () => memberships.request());
@@ -135,12 +135,12 @@ export function followPackageChanges(
   userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
     PackageVersions(personal),
     ({ dataContextId, data: { dataObject, source } }) => {
-      // Whoever stores a dev build here loads it too.
+      // A dev build that was stored here is loaded by whoever has stored it.
       const isDev = dataObject.versionTag === 'dev';
       if (source === 'remote' || !isDev) follow(dataContextId, dataObject.packageId);
     },
   );
-  // This device's choice. Mostly its version has been loaded before it was noted.
+  // Follows this device's own choices. The version has mostly been loaded before its choice was noted.
   userContext.subscribeToDataChangedAcrossAllGroups<PersistentVarRow>(
     PersistentVars(personal),
     ({ dataContextId, data: { dataObject } }) => {
@@ -153,7 +153,7 @@ export function followPackageChanges(
       const running = loader?.getPackageRuntimeState(owner.packageId)?.running;
       const prefs: PackagePrefs = Object(dataObject.value?.value);
       const { activePackageVersionId: chosenId, pinned } = prefs;
-      // Once a pin is lifted, or the range or channel changed, newer releases count that did not before.
+      // Newer releases may count that did not before: a pin was lifted, or the range or channel changed.
       const mayUpdate = !pinned && !prefs.compatibilityFallbackForPackageVersionId;
       if (running && (mayUpdate || (chosenId && running.packageVersionId !== chosenId))) {
         follow(owner.dataContextId, owner.packageId);
@@ -190,7 +190,7 @@ export async function runSelectedVersion(
     row,
     await readValidPackagePrefs(row, dataContext),
   );
-  // What was only loaded to see whether it starts, for its release, must not run on.
+  // A version that was only loaded to see whether it starts, for its release, must not run on.
   if (!activePackageVersionId && loader.getPackageRuntimeState(packageId)?.running)
     return void (await loader.unloadPackage(packageId));
   // A selection may arrive before its version, and the resolver would start an older one meanwhile.
@@ -201,7 +201,7 @@ export async function runSelectedVersion(
   });
 }
 
-/** Once the dev version that this device runs has been released, by whomever, the release takes its place. */
+/** Moves this device from a dev version to its release, whoever has released it. */
 async function moveToRelease(dataContext: DataContext, packageId: string): Promise<void> {
   const prefs = await readPackagePrefs(packageId, dataContext);
   const chosen = await readPackageVersion(dataContext, prefs.activePackageVersionId);

@@ -29,7 +29,7 @@ export async function activateBestEligibleVersion(
 ): Promise<Activation> {
   const row = await readApprovedPackage(dataContext, packageId);
   const selected = await readPackageVersion(dataContext, row?.activePackageVersionId);
-  // Such as a copy from its author's store: no other device runs it, so any release is better.
+  // No other device runs a selected dev version, such as a copy from its author's store, so any release is better.
   const isDev = selected?.versionTag === 'dev';
   const range = isDev ? 'latest' : (row?.versionFollowRange ?? 'pinned');
   const followTags = isDev ? '*' : row?.followVersionTags;

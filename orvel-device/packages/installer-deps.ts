@@ -24,7 +24,7 @@ export interface IPackageInstallerDeps {
     remove(path: string): Promise<void>;
   };
   shell: {
-    /** Never through a command interpreter. A failure's message is what the program printed. */
+    /** Runs a program, never through a command interpreter. A failure's message is what the program printed. */
     exec(program: string, args: string[], options?: { cwd?: string }): Promise<{ stdout: string }>;
   };
   http?: PackageHttpClient;
@@ -45,7 +45,7 @@ const MAX_OUTPUT_BYTES = 20 * 1024 * 1024;
  */
 const LONGEST_RUN_MS = 3_600_000;
 
-/** Left to itself, git waits for ever for a server that has fallen silent. */
+/** Git's own settings for giving up on a server that has fallen silent. It waits for ever without them. */
 const GIT_PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' };
 
 /** Programs that end with the host: npm would go on writing into a folder that nobody waits for. */
@@ -88,7 +88,7 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
   const env = { ...GIT_PATIENCE, ...process.env, PATH: path, GIT_TERMINAL_PROMPT: '0' };
   const options = { cwd, env, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
   return new Promise<{ stdout: string }>((resolve, reject) => {
-    // What the program has started may outlive it and hold its output open, so its end is not waited for.
+    // The end of its output is not waited for: what the program has started may outlive it and hold that open.
     const timer = setTimeout(() => {
       child.kill();
       reject(new Error(`${name} did not end within an hour, and was stopped`));
@@ -108,7 +108,7 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
   });
 }
 
-/** On Windows `npm` is a batch file, which only a command interpreter could run. */
+/** Finds npm's own script: on Windows `npm` is a batch file, which only a command interpreter could run. */
 function findNpmScript(path: string): string | undefined {
   return path
     .split(delimiter)

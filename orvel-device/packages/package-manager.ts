@@ -66,8 +66,8 @@ const UNAPPROVED_COPY =
 const STILL_STARTING = "The package's start hooks are still running.";
 
 /**
- * What a user does with the packages of one store. Each operation ends with the package running
- * as asked, or fails with the reason why not; one that only waits or is disabled gets a warning.
+ * All that a user can do with the packages of one store. Each operation ends with the package running as asked, or
+ * fails with the reason why not; one that only waits or is disabled gets a warning.
  */
 export class PackageManager {
   readonly #dataContext: DataContext;
@@ -102,14 +102,14 @@ export class PackageManager {
     const dataContext = this.#dataContext;
     return this.#change(packageId, async () => {
       const stored = await Packages(dataContext).get(packageId);
-      // Who names a source means the package that is there, and otherwise the one that the group had.
+      // A row that only a Writer has added gives way to the named source's package, or to the one that the group had.
       const givesWay =
         stored &&
         !(await isSelectionApproved(stored, dataContext)) &&
         (fromDataContextId || (await findRemovedPackage(dataContext, packageId)));
       const existing = givesWay ? undefined : stored;
       let row = existing ?? (await this.#add(packageId, fromDataContextId));
-      // Also one that is enabled: an Admin's signature is what approves a Writer's row.
+      // Signed also if it is enabled already: an Admin's signature is what approves a Writer's row.
       if (existing || row.disabled) {
         const options = { ...ASKED, isInstall: true };
         row = await Packages(dataContext).signAndSave({ ...row, disabled: false }, options);
@@ -325,7 +325,7 @@ export class PackageManager {
       ? requireDataContext(this.#dataContext, fromDataContextId)
       : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
-    // In Personal, updates leave the row as it is. The copy takes the version that it names.
+    // The copy takes the version that the row names, which updates in Personal leave as it is.
     if (!source.groupId) await activateBestEligibleVersion(source, { packageId });
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);
@@ -369,7 +369,7 @@ function checkedPath(path: string): string {
   throw new Error(`The folder must be absolute or begin with "~": ${path}`);
 }
 
-/** Also of a build that was refused before: loaded once more, it would not be tried again. */
+/** Warns, after each reload of a folder, that another version runs than the folder's build. */
 function passedOverWarning(
   {
     packageVersion: { packageId, packageVersionId, version, versionTag },

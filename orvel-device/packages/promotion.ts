@@ -53,7 +53,7 @@ export async function promoteVersion(
   const save = async () =>
     isReleased ? release : saveWithTag(dataContext, row, release, versionTag);
   const saveOnceStarted = () => assertStarts(dataContext, version).then(save);
-  // What a reload refuses must not reach others either. The folder may have another build by now.
+  // A build that a reload refuses must not reach others either. The folder may have another one by now.
   const promoted = isDraft
     ? await onceLoaded(dataContext, row, version, saveOnceStarted, { mayTakeFolder: false })
     : await save();
@@ -109,7 +109,7 @@ async function toRelease(
       'The files of this dev version are missing or are not its own. Reload the package to store them anew.',
     );
   }
-  // As the build declares them: the row has whatever its last writer says.
+  // The apps are taken from the build: the row has whatever its last writer says.
   const { appNavs } = (await readManifest({ dataContext, row, version })) ?? version;
   return { ...version, packageVersionId: releaseIdOf(version), appNavs, history: undefined };
 }

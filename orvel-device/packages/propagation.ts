@@ -204,7 +204,7 @@ async function activate(target: DataContext, packageId: string): Promise<string 
   return activated ? activePackageVersionId : undefined;
 }
 
-/** Nothing unless the source has the row of each bundle, with the hash that the version names. */
+/** The rows of the version's bundles in the source, if all are there with the hashes that the version names. */
 async function findBundleFiles(
   version: PackageVersion,
   source: DataContext,

@@ -8,7 +8,7 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { isApprovedVersion } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 
-/** What the user's other stores offer, and what was removed from this one and none of them has. */
+/** Lists what the store could have: the packages of the user's other stores, and those once removed from it. */
 export async function findOfferedPackages(dataContext: DataContext): Promise<SelectedVersion[]> {
   const offered = await findPackagesToAdd(dataContext);
   const rows = [...(await Packages(dataContext).list()), ...offered.map(({ row }) => row)];

@@ -103,7 +103,7 @@ export async function reportRequirements(
   return { missing: (await follow(subject, [])).missing };
 }
 
-/** This store's packages, then those that it lacks, each from the first store that has it. */
+/** Lists this store's packages, then those that it lacks, each from the first store that has it. */
 async function findCandidates(dataContext: DataContext): Promise<Candidate[]> {
   const selections: SelectedVersion[] = [];
   for (const row of await Packages(dataContext).list()) {

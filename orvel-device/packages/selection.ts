@@ -83,7 +83,7 @@ export async function selectForDevice(
   return pinned ? pinWarning(dataContext, version, 'device') : undefined;
 }
 
-/** Before the choice is stored, since devices act on it, and a table never goes back a version. */
+/** Fails if the store's tables have moved on from the version. Call it before that is selected: devices act on it. */
 export async function assertFitsTables(
   dataContext: DataContext,
   row: Package,

@@ -48,7 +48,7 @@ export class PackageFeeds {
     await this.#feedsByKey.get(keyOf(address))?.upstream;
   }
 
-  /** To those who follow the member under any version that `contract` answers in `build`. */
+  /** Tells the value to those who follow the member under any version that `contract` answers in `build`. */
   publish(
     build: PackageBuild,
     contract: IsolatedProvidedContract,

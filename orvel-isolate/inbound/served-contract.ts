@@ -35,7 +35,7 @@ export interface ServedContract {
 const MAX_KEPT_CONTRACTS = 100;
 const servedByKeyByBuild = new WeakMap<PackageBuild, BoundedMap<string, ServedContract>>();
 
-/** Nothing when the build does not answer that version. */
+/** The contract version as the build answers it, if it does. */
 export function serveContract(
   build: PackageBuild,
   requested: ContractVersion,

@@ -41,7 +41,7 @@ export class Deliveries {
     }
   }
 
-  /** As `begin` for a table's changes. Each delivery waits until the one before it has been handled. */
+  /** Begins a watch of a table. Each change waits until the one before it has been handled. */
   beginInOrder(handlerName: string, { follow, read }: TableWatch): Promise<void> {
     return this.begin(handlerName, async (deliver) => {
       const changes = follow();

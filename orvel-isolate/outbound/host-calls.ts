@@ -25,7 +25,7 @@ import type { Deliveries } from './deliveries';
 import { assertQueryFits } from './query-size';
 import { WaitingChanges } from './waiting-changes';
 
-/** Who makes a host call. It is the host's own knowledge: no part of it comes from the worker. */
+/** The package and the person behind a host call, as the host knows them: nothing here comes from the worker. */
 export interface HostCallOrigin extends InvocationOrigin {
   readonly build: PackageBuild;
   readonly deliveries: Deliveries;
@@ -114,7 +114,7 @@ function accessVariable(call: z.infer<typeof variableCall>, { build, deliveries 
   if (operation === 'set') return gateway.set(variable, value);
   const handlerName = variableWatchHandlerName(scope, name);
   if (operation === 'unwatch') return deliveries.end(handlerName);
-  // Only the fact of the change: the package reads again, and is refused what has turned secret.
+  // The value is not delivered: the package reads it anew, and is refused what has turned secret.
   return deliveries.begin(handlerName, (deliver) =>
     gateway.subscribe(variable, () => void deliver(null)),
   );

@@ -29,7 +29,7 @@ function countMatchedWords(part: unknown): number {
   );
 }
 
-/** With the empty ones between two blanks, which are looked for too. */
+/** Counts the empty words between two blanks too, since a search looks for them. */
 function wordCountOf(text: unknown): number {
   return String(text).split(/\s/).length;
 }

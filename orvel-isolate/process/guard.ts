@@ -37,8 +37,8 @@ export function endWithHost(worker: ChildProcess): void {
 }
 
 /**
- * From here on the worker can open no file, socket or pipe, whatever code runs in it. What it has
- * open stays. Only Linux can do that to a running process; elsewhere this changes nothing.
+ * Takes from the worker the right to open any file, socket or pipe, whatever code runs in it. What it has open stays.
+ * Only Linux can do that to a running process; elsewhere this changes nothing.
  */
 export async function sealOff(worker: ChildProcess): Promise<void> {
   if (process.platform !== 'linux') return;
@@ -66,7 +66,7 @@ function startGuard(): Guard | undefined {
   });
   shell.unref();
   shell.on('error', (error) => console.warn('Package workers may outlive the host:', error));
-  // There are no pipes when the process could not be made.
+  // The pipes are missing when the process could not be made.
   const { stdin: input, stdout: answers } = shell;
   if (!input || !answers) return undefined;
   if (answers instanceof Socket) answers.unref();

@@ -75,7 +75,7 @@ function startProcess(
     windowsHide: true,
   });
   return new Promise((resolve, reject) => {
-    // Also takes later errors, such as a write to an ended process, of which the exit tells.
+    // Stays for later errors too, such as a write to an ended process, of which the exit tells.
     child.on('error', reject);
     child.once('spawn', () => {
       endWithHost(child);

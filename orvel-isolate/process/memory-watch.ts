@@ -5,7 +5,7 @@ const INTERVAL_MS = 1000;
 /** More than the lines up to the one that is read. */
 const READ_BYTES = 4096;
 
-/** Only Linux tells a process's resident memory cheaply enough to ask every second. */
+/** Calls back when the process takes too much memory. Only Linux tells that cheaply enough to ask each second. */
 export function watchMemory(child: ChildProcess, maxBytes: number, onExceeded: () => void): void {
   if (process.platform !== 'linux' || !child.pid) return;
   // Kept open: opening it anew each time cost an idle host with ten packages half of its work.

@@ -69,7 +69,7 @@ export function readMessages(pipe: Duplex, reader: MessageReader): void {
       reader.onUnreadable(error);
       return;
     }
-    // Each in a callback of its own: a listener that throws must not lose the messages that follow.
+    // Every message is handled in a callback of its own: a listener that throws must not lose those that follow.
     for (const later of messages.slice(1)) process.nextTick(reader.onMessage, later);
     if (messages.length > 0) reader.onMessage(messages[0]);
   });

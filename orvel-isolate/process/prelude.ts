@@ -29,7 +29,7 @@ pipe.on('error', () => {}).on('close', () => process.exit()); // the host has go
 // A terminal and a service manager signal every process at once, but it is for the host to stop us,
 // with the stop hooks.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
-// Left to Node, it opens a port through which any program of this machine can run code in here.
+// Ignores the signal at which Node opens a port, through which any program of this machine could run code in here.
 process.on('SIGUSR1', () => {});
 
 readMessages(pipe, {
@@ -58,7 +58,7 @@ function runScript(script: string): void {
   hasScript = true;
   // biome-ignore lint/security/noGlobalEval: the text is the host's own worker script
   globalThis.eval(script);
-  // Only now: a worker script that fails must end the process, with its reason on standard error.
+  // Errors are caught only from here on: a worker script that fails must end the process, with its reason.
   process.on('uncaughtException', (error) => console.error('Uncaught', error));
   process.on('unhandledRejection', (reason) => console.error('Uncaught', reason));
 }

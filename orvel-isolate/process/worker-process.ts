@@ -42,18 +42,18 @@ export interface WorkerOptions {
   isForUser(callerUserId?: string): boolean;
 }
 
-/** What led the package to a host call. */
+/** The invocation that led the package to a host call. */
 export interface InvocationOrigin {
-  /** For whom the invocation is that the host call names, as long as it is open. */
+  /** The person for whom that invocation acts, as long as it is open. */
   readonly caller?: Caller;
   /** The named invocation was for somebody else than the user, and has ended or missed its deadline. */
   readonly isAfterGuestCall: boolean;
 }
 
 export interface InvokeOptions {
-  /** What the call is named in the error of a missed deadline. */
+  /** Names the call in the error of a missed deadline. */
   label: string;
-  /** For whom the handler calls consumed contracts. It cannot if this is absent. */
+  /** The person for whom the handler calls consumed contracts. It cannot call any if this is absent. */
   caller?: Caller;
   timeoutMs?: number;
 }
@@ -71,7 +71,7 @@ type PackageScript = Pick<EnvelopeOf<'eval'>, 'source' | 'filename' | 'deviceId'
 const HOST_DIALECT = { ...WIRE_DIALECT, allowsAbsent: true };
 /** A package chooses the text of its errors, and they end up in logs and on screens. */
 const MAX_ERROR_CHARS = 16_000;
-/** What a message that waits costs besides its content. */
+/** The memory that a waiting message takes besides its content. */
 const ENVELOPE_SIZE = 1000;
 /** No value within the codec's limit takes more than three bytes for each character of its JSON. */
 const MAX_MESSAGE_BYTES = 4 * CODEC_LIMITS.maxChars;
@@ -151,7 +151,7 @@ export class WorkerProcess {
 
   async #evaluate(script: PackageScript) {
     await Promise.race([this.#ready.promise, this.ended]);
-    // After its end, its id may be that of another process.
+    // An ended worker is left alone: its id may be that of another process by now.
     if (this.#options.mode === 'sandbox' && !this.#endReason) await sealOff(this.#child);
     // The worker reports a source that fails before it looks at the ping, and a start hook that fails
     // after it: so the two must arrive together.
@@ -191,7 +191,7 @@ export class WorkerProcess {
     this.#options.onOutput('stderr', cutOutputLine(failure));
   }
 
-  /** After a missed deadline: a slow handler is left alone, an endless loop is not. */
+  /** Ends the worker after a missed deadline if it is in an endless loop. One with a slow handler is left alone. */
   killIfStuck(): void {
     if (this.#isPinged) return;
     this.#isPinged = true;
@@ -218,7 +218,7 @@ export class WorkerProcess {
     await this.#exit;
   }
 
-  /** Only the first reason counts. Every open request fails with it. */
+  /** Ends the worker at once. Every open request fails with the reason, of which only the first counts. */
   kill(reason: string): void {
     if (this.#endReason) return;
     this.#endReason = new Error(reason);
@@ -249,7 +249,7 @@ export class WorkerProcess {
     return request;
   }
 
-  /** Only invocations have a deadline. Start hooks that never end are not waited for. */
+  /** Resolves once no invocation is open. Start hooks that never end have no deadline, and are not waited for. */
   #drained(): Promise<void> {
     return new Promise((resolve) => {
       this.#onRequestClosed = () => {
@@ -334,7 +334,7 @@ export class WorkerProcess {
     }
   }
 
-  /** What a privileged package, or a program that it runs, writes past the console. */
+  /** Logs what a privileged package, or a program that it runs, writes past the console. */
   #forwardOutput(stream: OutputStream): void {
     createInterface(this.#child[stream]!).on('line', (line) =>
       this.#options.onOutput(stream, cutOutputLine(line)),

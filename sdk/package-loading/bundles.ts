@@ -39,18 +39,18 @@ export type SelectedBundle = { identity: string } & (
   | { source: 'manifest'; stored: PackageVersionManifest }
 );
 
-/** What the installer takes. */
+/** A version with its artifact, ready to be installed. */
 export interface PackageBuild extends SelectedVersion {
   artifact: IsolatedPackageArtifact;
   /** Equal for two builds only if they are the same code. */
   identity: string;
   isFromFolder: boolean;
-  /** As the bundle's file has it; only when that was read. */
+  /** The manifest's text in the bundle's file, if that was read. */
   manifestText?: string;
   loadProviderSource?(): Promise<string>;
 }
 
-/** Whoever selects another version meanwhile has to wait too, and a slow link takes hours for some files. */
+/** How long a load waits for files, which takes hours on a slow link. The next load waits for this one. */
 export const FILES_PATIENCE_MS = 30_000;
 
 export interface BundleSource {
@@ -60,7 +60,7 @@ export interface BundleSource {
   onlyFilesHere?: boolean;
 }
 
-/** Nothing when the version's bundle is not on this device. */
+/** Finds the version's artifact, if it is on this device: in the source folder, stored, or in its file. */
 export async function readSelectedBundle(
   selected: SelectedVersion,
   { localPath, onlyFilesHere }: BundleSource = {},
@@ -75,7 +75,7 @@ export async function readSelectedBundle(
   return { source: 'file', text, identity: hash ? `file:${hash}` : `code:${hashValue(text)}` };
 }
 
-/** Only a dev version is taken from the package's source folder. */
+/** Reads the artifact from the package's source folder, which only a dev version is taken from. */
 export async function selectLocalBundle(
   { version }: SelectedVersion,
   localPath?: string,
@@ -113,7 +113,7 @@ export function bundleToBuild(selected: SelectedVersion, bundle: SelectedBundle)
   return { ...build, artifact, ...(!build.isFromFolder && { manifestText }) };
 }
 
-/** Nothing for a bundle that is no longer here, or that this build cannot read. */
+/** The version's manifest, or nothing for a bundle that is no longer here or that this build cannot read. */
 export async function readManifest(
   selected: SelectedVersion,
 ): Promise<IsolatedPackageManifest | undefined> {
@@ -125,7 +125,7 @@ export async function readManifest(
   }
 }
 
-/** The same, without asking other devices for the bundle. */
+/** The version's manifest, if it is on this device: no other one is asked for the bundle. */
 export async function readManifestHere(
   selected: SelectedVersion,
 ): Promise<IsolatedPackageManifest | undefined> {

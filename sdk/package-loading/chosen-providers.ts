@@ -25,7 +25,7 @@ export async function settleProviders(
     .catch(() => []); // a damaged store says so elsewhere
   for (const { contractId, version } of [...provides, ...choices]) {
     const ids = registry.getRegisteredProviderIds(contractId, version);
-    // Any Writer can store a choice, which must lead nobody past the system.
+    // The system always answers for its own contracts, whatever choice a Writer has stored.
     if (ids.length < 2 || ids.includes(orvelSystemPackageId)) continue;
     await settle(dataContext, registry, { contractId, version }).catch((error) =>
       console.warn(`Could not settle who provides ${contractId} v${version}:`, errorMessage(error)),

@@ -48,7 +48,7 @@ export class WorkInFlight {
     return this.#endsByPackageId.has(packageId);
   }
 
-  /** Also waits for work that begins meanwhile. Never fails. */
+  /** Resolves once no work is under way, also none that has begun meanwhile. Never fails. */
   async settled(packageId: string): Promise<void> {
     while (this.has(packageId)) await this.#endsByPackageId.get(packageId);
   }

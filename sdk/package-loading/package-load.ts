@@ -22,11 +22,11 @@ import { fetchScreens } from './screens';
 import type { StateBoard } from './state-board';
 
 export interface LoadPackageOptions extends BundleSource {
-  /** Also when the package is loaded already, which it then replaces. */
+  /** Loads the package also if it is loaded already, and so replaces it. */
   force?: boolean;
   /** Keeps the running build when the selected one is the same. */
   onlyIfChanged?: boolean;
-  /** In place of the row's selection. */
+  /** The version to load, if it is not the one that the row selects. */
   packageVersionId?: string;
   /** The user has just chosen this version, which no row and no preference says yet. */
   isChosen?: boolean;

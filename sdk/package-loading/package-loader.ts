@@ -174,7 +174,7 @@ export class PackageLoader implements IPackageLoader {
   }
 
   unloadPackage(packageId: string, options: UnloadOptions = {}): Promise<void> {
-    // Any Writer can add a disabled row under this id, and a stop would remove the system's contracts.
+    // The system is never stopped, which would remove its contracts: any Writer can add a disabled row under its id.
     if (packageId === orvelSystemPackageId) return Promise.resolve();
     return this.#running.unload(packageId, options);
   }
@@ -187,7 +187,7 @@ export class PackageLoader implements IPackageLoader {
     return this.requirements.resolutionStarted();
   }
 
-  /** `lacksUpdate`: others have yet to send the files of a newer release that it follows, or to be heard before it. */
+  /** Ends the wait for versions that nobody wants any more. `lacksUpdate`: a newer one's files have yet to come. */
   resolutionSettled(
     packageId: string,
     triedIds: ReadonlySet<string>,

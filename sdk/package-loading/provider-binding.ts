@@ -15,7 +15,7 @@ import { orvelSystemPackageId } from '../system/ids';
 /** The code in this process that answers a contract version, as things stood when it was chosen. */
 export interface ProviderBinding {
   resolver: ContractResolver;
-  /** What the resolver provides: the requested version, or one that also implements it. */
+  /** The version that the resolver provides: the requested one, or one that also implements it. */
   implementation: ContractVersion;
   /** The declaration of the requested version that tool runs are held to. */
   getDefinition(): ContractDefinition | undefined;

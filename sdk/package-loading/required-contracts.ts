@@ -49,7 +49,7 @@ export interface RequirementHold extends RequiringVersion {
  */
 export class RequiredContracts {
   readonly #host: RequiredContractsHost;
-  /** What waits for contracts, by package id and then by version id. */
+  /** The versions that wait for contracts, by package id and then by version id. */
   readonly #holds = new Map<string, Map<string, RequirementHold>>();
   readonly #runningByPackageId = new Map<string, RequiringVersion>();
   readonly #runChecks = coalesce(() => this.#check());
@@ -117,7 +117,7 @@ export class RequiredContracts {
     return !this.isHeld(packageId);
   }
 
-  /** Call it whenever the set of providers may have changed. */
+  /** Looks again who can start or must stop. Call it whenever the set of providers may have changed. */
   requestCheck(): void {
     if (!this.#host.isDisposed()) this.#checking = this.#runChecks();
   }

@@ -22,7 +22,7 @@ export interface ContractRequirements {
 
 /** A required contract that has no provider, as the screens show it. */
 export interface MissingContract extends ContractVersion {
-  /** When some store of this device knows the contract. */
+  /** The contract's name, if some store of this device knows it. */
   name?: string;
   providerPackageIds?: string[];
 }

@@ -12,8 +12,8 @@ import { hasOtherSettings } from '../write-checks/packages';
 export type PackageBundleKind = 'package' | 'routes' | 'ui';
 
 /**
- * In a group, code runs only when an Admin has chosen it, or the user has on this very device.
- * `isChosen` says that the user has just done so, or that the device has the package's source folder.
+ * Fails unless the version may run here. In a group, an Admin must have chosen it, or the user on this very device:
+ * `isChosen` says that they have just done so, or that the device has the package's source folder.
  */
 export async function assertPackageVersionRunnable(
   row: Package,
@@ -45,7 +45,7 @@ export async function assertPackageVersionRunnable(
   }
 }
 
-/** A Writer may rename an app, and the row carries their signature then. What runs is still what an Admin has chosen. */
+/** Whether an Admin has chosen what the row selects. A Writer may have renamed the app since, and so signed the row. */
 export async function isSelectionApproved(
   row: Package,
   dataContext: DataContext,

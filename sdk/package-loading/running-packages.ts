@@ -24,7 +24,7 @@ import { screensOf } from './screens';
 import type { StateBoard } from './state-board';
 import { isTrusted } from './users-choice';
 
-/** What a successful load gives. */
+/** A package that runs. */
 export interface PackageInstance {
   packageId: string;
   appNavs?: AppNav[];
@@ -56,7 +56,7 @@ export class RunningPackages {
     this.#services = services;
   }
 
-  /** Nothing for a package that is on its way out. */
+  /** The package, if it runs and is not on its way out. */
   get(packageId: string): PackageInstance | undefined {
     return this.#stops.has(packageId) ? undefined : this.#instancesByPackageId.get(packageId);
   }
@@ -73,7 +73,7 @@ export class RunningPackages {
     return identity === `file:${packageBundleFileHash}`;
   }
 
-  /** Nothing when the build cannot run here, or has to wait for a contract. */
+  /** Puts the build into the runtime. Answers nothing if it cannot run here, or has to wait for a contract. */
   async install(build: PackageBuild, guard: LoadGuard): Promise<PackageInstance | undefined> {
     const { board, requirements: holds } = this.#services;
     const { row } = build;
@@ -237,7 +237,7 @@ export class RunningPackages {
     else named.logger.log(line);
   }
 
-  /** After the runtime has been disposed. */
+  /** Forgets all packages. Call it after the runtime has been disposed. */
   dispose(): void {
     for (const packageId of this.#instancesByPackageId.keys()) {
       this.#services.catalog.registry.unregister(packageId);
@@ -278,7 +278,7 @@ export class RunningPackages {
       ...lifecycleOf(version, guard),
       ...(loadProviderSource && { loadProviderSource }),
     };
-    // If we are overtaken from here on, the later load cannot know which build the runtime holds.
+    // A load that overtakes this one from here on cannot know which build the runtime holds.
     const replaced = this.#identitiesByPackageId.get(packageId);
     this.#identitiesByPackageId.delete(packageId);
     try {
@@ -326,7 +326,7 @@ export class RunningPackages {
   }
 }
 
-/** What comes from the source folder on this device is the user's own. */
+/** Whether the build may run with these rights. One from the source folder on this device is the user's own. */
 async function mayRunAs(
   executionMode: IsolatedExecutionMode,
   { version, dataContext, identity }: Pick<PackageBuild, 'version' | 'dataContext' | 'identity'>,

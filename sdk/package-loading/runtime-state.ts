@@ -14,7 +14,7 @@ import type { ScreensBundle } from './screens';
 export interface PackageRuntimeState {
   packageId: string;
   status: PackageRuntimeStatus;
-  /** Also while the status is another: a version runs on while its successor waits or has failed. */
+  /** The version that runs, whatever the status: it goes on while its successor waits or has failed. */
   running?: RunningPackageVersion;
   waiting?: WaitingPackageVersion;
   /** No connected device had the files yet of a newer release that is to take over. */

@@ -33,7 +33,7 @@ export async function sharesUsersVariables(
   const first = own ?? (await Packages(dataContext).get(packageId));
   const known = own ? undefined : noted();
   const entitled = known ?? (first && noteOf(own ? userDataContext : dataContext, first));
-  // Until the user's own package has used one, it takes them from nobody for good.
+  // The user's own package takes the variables from nobody for good until it has used one.
   if (entitled && !(own && groupId) && !deepEqual(entitled, noted()))
     await updateVariable(noted, () => entitled);
   return !entitled || runsAsNoted(dataContext, packageId, entitled);
@@ -46,7 +46,7 @@ export async function runsAsNoted(
   noted: NotedPackage,
 ): Promise<boolean> {
   const { groupId, dataContextId, userContext } = dataContext;
-  // What runs in the personal store is the user's own choice.
+  // The user has chosen themselves what runs in the personal store.
   if (!groupId || noted.dataContextId === dataContextId) return true;
   await packageLoaderOf(dataContext).loadsSettled(packageId); // start hooks may ask before it counts as running
   const { userId, userDataContext, groupDataContexts } = userContext;
@@ -78,6 +78,6 @@ export async function runsSameAs(
 
   const { packageBundleFileHash } = version;
   const same = other && (await PackageVersions(other).list({ packageId, packageBundleFileHash }));
-  // Any Writer can store a dev version in a group.
+  // A group's dev version does not count: any Writer can store one.
   return !!same?.some(({ versionTag }) => versionTag !== 'dev' || !other?.groupId);
 }

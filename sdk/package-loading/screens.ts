@@ -13,7 +13,7 @@ export type ScreensBundle = Pick<
   `${'routes' | 'ui'}BundleFileId` | `${'routes' | 'ui'}BundleFileHash`
 >;
 
-/** None of a dev version that somebody else has replaced: this device runs its own folder's code. */
+/** The version's screens. None for a dev version that somebody has replaced: this device runs its own folder's code. */
 export async function screensOf(
   version: PackageVersion,
   dataContext: DataContext,

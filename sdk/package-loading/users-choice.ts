@@ -39,7 +39,7 @@ export async function isTrusted(
   return trust();
 }
 
-/** Call it when the user chooses the version: they need not be asked about it. */
+/** Notes that the user trusts a privileged version, since they have just chosen it: they need not be asked then. */
 export async function trustChosen(selected: SelectedVersion): Promise<void> {
   const { dataContext, row } = selected;
   if (!dataContext.groupId || !(await isPrivileged(selected))) return;

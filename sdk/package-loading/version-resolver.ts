@@ -182,8 +182,8 @@ class Resolution {
   }
 
   /**
-   * At a start before the selected version's files have come, maybe because its author has closed the lid: the
-   * newest earlier release whose files are here runs until they do.
+   * Runs the newest earlier release whose files are here until those of the selected version have come. At a start, its
+   * author may have closed the lid.
    */
   async #standInFor({ packageId, version, ...active }: PackageVersion): Promise<boolean> {
     const files = Files(this.#dataContext);
@@ -198,7 +198,7 @@ class Resolution {
     for (const candidate of earlier.sort(byNewestFirst)) {
       if (!(await files.isHere(candidate.packageBundleFileId))) continue;
       const selected = { dataContext: this.#dataContext, row: this.#row, version: candidate };
-      // Maybe nobody has ever chosen it, and it was passed by.
+      // A privileged release that never ran here may be one that nobody has chosen.
       if ((await isPrivileged(selected)) && !(await hasRunHere(selected))) continue;
       return this.#load(candidate).catch(() => false); // the state says why
     }
@@ -264,7 +264,7 @@ class Resolution {
   async #load(version: PackageVersion, options?: LoadPackageOptions): Promise<boolean> {
     const { packageVersionId } = version;
     const localPath = this.#options.localPath ?? (await this.#findFolder(version));
-    // To fetch a release takes a while, in which the user may choose another, or remove the package.
+    // The user may have chosen another version, or removed the package, while this one was fetched.
     const hasChanged = !deepEqual(await this.#readChoices(), this.#choices);
     const lastStop = this.#readLastStop();
     if (hasChanged || (lastStop && lastStop !== this.#lastStop)) this.#isOvertaken = true;
@@ -283,7 +283,7 @@ class Resolution {
     return instance !== undefined;
   }
 
-  /** When the package was stopped, if it has not been started since. */
+  /** The time at which the package was stopped, if it has not been started since. */
   #readLastStop(): number | undefined {
     const { status, updatedAt } = this.#loader.getPackageRuntimeState(this.#row.packageId) ?? {};
     return status === 'disabled' || status === 'unloaded' ? updatedAt : undefined;
@@ -309,7 +309,7 @@ class Resolution {
   }
 }
 
-/** This device's choices for a package. The choice of a version ends when that is deleted, or the group's own by now. */
+/** Reads this device's choices for a package, without one of a version that is deleted or that the group has by now. */
 export async function readValidPackagePrefs(
   row: Package,
   dataContext: DataContext,

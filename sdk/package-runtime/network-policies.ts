@@ -1,7 +1,7 @@
 import { processState } from '../util/process-slot';
 import type { IsolatedNetworkDeclaration } from './artifact/types';
 
-/** Where a package may send HTTPS requests, and which secrets the host adds to them. */
+/** The hosts to which a package may send HTTPS requests, and the secrets that the host adds to them. */
 export type PackageNetworkPolicy = Required<IsolatedNetworkDeclaration>;
 
 const policiesByKey = processState(

@@ -19,7 +19,7 @@ import type {
 
 /** Runs the provider code of one data context's packages, apart from the host. */
 export interface IsolatedPackageRuntime {
-  /** From a successful install until `uninstall`, so also while the worker is down. */
+  /** True from a successful install until `uninstall`, so also while the worker is down. */
   isInstalled(packageId: string): boolean;
   /** Resolves once the provided contracts stand in the registry. */
   install(
@@ -51,7 +51,7 @@ export interface IsolatedPackageRuntime {
 }
 
 export interface IsolatedPackageRuntimeOptions {
-  /** With its `toolCatalog`. */
+  /** The registry of the data context, with its `toolCatalog`. */
   registry: ContractRegistry;
   dataContextId: string;
   getLocalUserContext(): { userId: string; dataContext?: DataContext } | undefined;
@@ -95,7 +95,7 @@ export interface IsolatedInstallResult {
 /** Plain data, since it travels to the window. A runtime may add members of its own. */
 export interface IsolatedPackageHealth {
   status?: string;
-  /** Its presence alone shows the package as failed, so it goes once a worker runs again. */
+  /** The last failure, which goes once a worker runs again: its presence alone shows the package as failed. */
   lastWorkerError?: { message: string; at?: number };
 }
 

@@ -30,7 +30,7 @@ const REMOTE_CHECK_DELAY_MS = 60_000;
 
 /** The base address of the makers' feed is a setting of the release. */
 const FEED_URL = environmentSetting('ORVEL_PACKAGE_FEED_URL');
-/** The core's feed, if its publisher's key is known: otherwise whoever answered first would be the publisher. */
+/** The core's feed, if its publisher is known: else whoever answered there first would become that. */
 const ORVEL_CORE_UPDATE_URL =
   FEED_URL && orvelCorePublishPublicKey ? `${FEED_URL}/packages/orvel-core` : undefined;
 
@@ -92,7 +92,7 @@ export async function scheduleRemoteCheck(userContext: UserContext): Promise<voi
   }
 }
 
-/** Spreads the stored package versions, after the first loads, which the user is waiting for. */
+/** Spreads the stored releases, after the first loads, which the user is waiting for. */
 async function backfill(userContext: UserContext): Promise<void> {
   await userContext.defaultDataContext().packageLoader?.catalogReady;
   await discoverAndPropagateVersions(userContext);

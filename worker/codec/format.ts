@@ -14,12 +14,12 @@ export interface CodecLimits {
   readonly maxDepth: number;
   /** Counts a payload's JSON, and the base64 text that its byte arrays would have. */
   readonly maxChars: number;
-  /** As many as have room in `maxChars`, if absent. */
+  /** The number of values, lists and records included. As many as have room in `maxChars`, if absent. */
   readonly maxValues?: number;
 }
 
 /**
- * In one message of a package. The host does nothing else while it reads one, and a million small
+ * The most values in one message of a package. The host does nothing else while it reads one, and a million small
  * records would keep it for seconds.
  */
 export const MAX_PACKAGE_VALUES = 500_000;
@@ -28,7 +28,7 @@ export const DEFAULT_CODEC_LIMITS: CodecLimits = { maxDepth: 32, maxChars: 65_53
 
 export const TAG_KEY = '$$orvelWireValue$$';
 
-/** Where the worker's codec and the guest's differ. */
+/** The differences between the worker's codec and the guest's. */
 export interface CodecDialect {
   readonly Failure: new (message: string) => Error;
   readonly nonFiniteMessage: string;
@@ -47,7 +47,7 @@ export interface CodecDialect {
  * would be copied for ever before their size is known.
  */
 export function mostValuesOf({ maxChars, maxValues }: CodecLimits): number {
-  // Each takes two characters of JSON with its comma or brackets.
+  // A value takes at least two characters of JSON, with its comma or brackets.
   return maxValues ?? (maxChars + 1) / 2;
 }
 

@@ -8,7 +8,7 @@ import { createGuestCodec } from './codec';
 import { type CallHost, contextFunctions } from './context';
 import { createListen, later } from './listening';
 
-/** What the bridge puts on the compartment's global object before this runs. */
+/** The globals that the bridge gives the compartment before this script runs. */
 export interface GuestEndowments {
   __orvelHostCall(
     member: string,
@@ -20,7 +20,7 @@ export interface GuestEndowments {
   __orvelMaxWireDepth: number;
 }
 
-/** What this puts there for the bridge. */
+/** The globals that this script gives the bridge. */
 export interface GuestControls {
   __orvelSetDeviceId(id: string): void;
   __orvelStart(): Promise<null>;

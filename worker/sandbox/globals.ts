@@ -2,7 +2,7 @@ import { createSandboxConsole } from './console';
 import { createCryptoFacade } from './crypto';
 import { createSandboxTimers } from './timers';
 
-/** What the sandbox gets of the platform, if the worker has it: all of these compute, and reach nothing. */
+/** The platform's globals that the sandbox gets, if the worker has them: all of these compute, and reach nothing. */
 const PLATFORM_NAMES = [
   'URL',
   'URLSearchParams',

@@ -30,7 +30,7 @@ export function ensureSandboxLockdown(): void {
       overrideTaming: 'severe',
       domainTaming: 'unsafe',
       legacyRegeneratorRuntimeTaming: 'unsafe-ignore',
-      // Left to itself, the library ends the process at the first error of an event listener.
+      // Keeps the library from ending the process at the first error of an event listener.
       errorTrapping: 'none',
       unhandledRejectionTrapping: 'none',
     });
@@ -48,7 +48,7 @@ function isLockedDown(): boolean {
   return typeof harden === 'function' && typeof Compartment === 'function';
 }
 
-/** Some platforms hand a worker these with the bases of another realm, which the freeze refuses. */
+/** Gives the binary built-ins the bases of this realm. Some platforms hand a worker those of another one. */
 function normalizeBinaryBuiltIns(): void {
   const TypedArray = Object.getPrototypeOf(Uint8Array);
   const roots = [ArrayBuffer, DataView, globalThis.SharedArrayBuffer, TypedArray].filter(Boolean);

@@ -22,7 +22,7 @@ export interface InstalledRelease {
   packageVersion: PackageVersion;
 }
 
-/** Nothing unless the package's feed has a version under this tag that the store lacks. */
+/** Installs what the package's feed has under this tag, if the store lacks it. */
 export async function checkAndInstallPackageRemoteVersion(
   dataContext: DataContext,
   { packageId }: Pick<Package, 'packageId'>,

@@ -88,7 +88,7 @@ export async function importExistingPackage(
   if (!packageId || !hasIdForm(packageId)) throw new Error(notAPackage(localPath));
   const name = options.displayName || info.name;
   return register(dataContext, deps, { packageId, name, localPath }, options, () => ({
-    // Not the folder's, by which a co-author would rename the app for the whole group.
+    // The folder's name is not taken: by that, a co-author would rename the app for the whole group.
     ...(options.displayName && { name }),
     ...(description && { description }),
     ...(remoteRepo && { remoteRepo }),
@@ -112,7 +112,7 @@ export async function clonePackage(
     : deps.resolvePath(deps.packagesRootDir, folderNameOf(address));
   await makeFolder(deps, localPath, async (folder) => {
     await deps.shell.exec('git', ['clone', '--', address, folder]);
-    // Before it takes its place, where one without an id would bar every later try.
+    // Done before the folder takes its place: one without an id would bar every later try.
     const { packageId = '' } = await describeFolder(deps, folder);
     if (!hasIdForm(packageId)) await editPackageJson(deps, folder, newid());
     if (!skipBuild) await installAndBuild(deps, folder);
@@ -145,7 +145,7 @@ async function register(
   await inPackageTurn(dataContext, packageId, async () => {
     const packages = Packages(dataContext);
     const stored = await packages.get(packageId);
-    // Any Writer can add a row under the id, with a key and a feed of their own choosing. It gives way.
+    // A Writer's own row gives way: they can add one under any id, with a key and a feed of their choosing.
     const isWritersOwn = stored && !(await isSelectionApproved(stored, dataContext));
     const existing = isWritersOwn ? await readLastApproved(packages, packageId) : stored;
     const publishPublicKey =
@@ -154,7 +154,7 @@ async function register(
         personalContext,
         packageId,
         packageName: name,
-        // Not from another group: anybody can have a row under the id in theirs, and would release the next version.
+        // Another group's key is not taken: its Admins would release the next version.
         existingPublishPublicKey: (
           await Packages(userDataContext).get(packageId)
         )?.publishPublicKey,

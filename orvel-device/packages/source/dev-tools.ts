@@ -19,7 +19,7 @@ export const OFFLINE_MESSAGE =
 const OFFLINE_CODE =
   /npm err\S* code (eai_again|enotfound|enetunreach|etimedout|econnrefused|econnreset|enotcached)/i;
 
-/** Where a network drops what it does not let through, npm itself waits for minutes. */
+/** How long the registry may take to answer. Npm itself can wait for minutes. */
 const PING_TIMEOUT_MS = 10_000;
 
 const FALLBACK_IDENTITY = { 'user.name': 'Orvel', 'user.email': 'orvel@localhost' };
@@ -53,7 +53,7 @@ export async function installAndBuild(
   cwd: string,
 ): Promise<void> {
   try {
-    // Without a connection npm would wait for each tool in turn, for minutes. Downloaded ones serve again.
+    // Without the registry, npm would try it for each tool in turn, for minutes. Downloaded tools serve again.
     const ping = shell.exec('npm', ['ping', '--fetch-retries=0'], { cwd }).then(
       () => false,
       (error) => OFFLINE_CODE.test(errorMessage(error)), // some registries answer no ping
@@ -62,7 +62,7 @@ export async function installAndBuild(
     const install = (source: string) =>
       shell.exec('npm', ['install', source, '--no-audit', '--no-fund'], { cwd });
     await install(isOffline ? '--offline' : '--prefer-offline').catch(async (error) => {
-      // On a busy machine npm may only have been slow to start, and the registry has answered meanwhile.
+      // The registry may have answered meanwhile: on a busy machine npm may only have been slow to start.
       const isStillOffline = await Promise.race([ping, true]);
       if (!isOffline || isStillOffline) throw error;
       await install('--prefer-offline');

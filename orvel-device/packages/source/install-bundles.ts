@@ -258,7 +258,7 @@ async function select(
   if (isFirst || !options.resolveOnlyWhenActivated) {
     await updatePackagePrefs(packageId, { activePackageVersionId: packageVersionId }, dataContext);
   }
-  // Also when the choice stays: loading a build to learn its apps has put it in the chosen one's place.
+  // The chosen version runs again in any case: a build that was loaded to learn its apps has taken its place.
   const { localPath } = options;
   await resolveDevicePackageVersion(row, dataContext, {
     force: true,

@@ -32,7 +32,7 @@ export function makeFolder<Result>(
   });
 }
 
-/** What cannot be removed, since somebody still writes there, goes after the next try. */
+/** Removes what this and earlier tries have left. A folder that somebody still writes to goes after the next try. */
 async function removeUnfinished({ fs }: IPackageInstallerDeps, folder: string): Promise<void> {
   const [parent, start] = [dirname(folder), `${basename(folder)}${UNFINISHED}`];
   for (const name of await fs.list(parent).catch(() => [])) {

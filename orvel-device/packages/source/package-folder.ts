@@ -89,7 +89,7 @@ export async function readBundles(
   };
 }
 
-/** Where the package's source is, or else would be. The folder may be missing, or another's. */
+/** The folder where the package's source is, or else would be. It may be missing, or another's. */
 export async function getPackageLocalPath(
   packageId: string,
   dataContext: DataContext,

@@ -7,7 +7,7 @@ export type TemplateRefreshFailure = 'offline' | 'could-not-refresh';
 
 export interface TemplateCache {
   cachePath: string;
-  /** With it, the cache is used as it was. */
+  /** Why the cache could not be brought up to date, and is used as it was. */
   refreshFailure?: TemplateRefreshFailure;
   warning?: string;
 }

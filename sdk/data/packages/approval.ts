@@ -41,7 +41,7 @@ export async function isAdminSigned(
   return signer !== undefined && signer.signerRole >= GroupMemberRole.Admin;
 }
 
-/** Not simply the last version: any Writer can add and rename packages, or forge a row. */
+/** The row as an Admin signed it last. Later versions may be a Writer's, or forged. */
 export async function readLastApproved(
   packages: Table<Package>,
   packageId: string,

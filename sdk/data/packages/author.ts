@@ -5,7 +5,7 @@ import { orvelCoreRevokedPublishPublicKeys } from '../../system/core-package';
 import { stableStringify } from '../../util/stable-stringify';
 import type { PackageVersion } from './versions';
 
-/** What a publisher vouches for. File ids and row signatures differ from store to store. */
+/** The fields that a publisher signs. File ids and row signatures differ from store to store. */
 export type AuthorSignedFields = Pick<
   PackageVersion,
   | 'packageId'

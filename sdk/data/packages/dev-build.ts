@@ -12,7 +12,7 @@ type Build = Pick<
   'packageId' | 'packageBundleFileHash' | 'routesBundleFileHash' | 'uiBundleFileHash'
 >;
 
-/** Call it before the build is stored: the window looks at the row as soon as it changes. */
+/** Notes a build as known to this device. Call it before that is stored, when the window looks at the row. */
 export async function rememberDevBuild(build: Build, dataContext: DataContext): Promise<void> {
   if (!dataContext.groupId) return;
   await updateVariable(devBuildVar(build, dataContext), () => hashOf(build));
@@ -57,7 +57,7 @@ function devBuildVar({ packageId }: Build, dataContext: DataContext) {
   return groupDeviceVar(`packageDevBuild_${packageId}`, { defaultValue: '', dataContext });
 }
 
-/** Not the row's own hash, which is whatever its writer says. */
+/** Hashes the build's files anew: the row's own hash is whatever its writer says. */
 function hashOf({ packageBundleFileHash, routesBundleFileHash, uiBundleFileHash }: Build): string {
   const hashes = [packageBundleFileHash, routesBundleFileHash, uiBundleFileHash] as const;
   return computePackageVersionHash('', undefined, ...hashes);

@@ -5,7 +5,7 @@ import { updateVariable } from '../settings/update-variable';
 import type { Package } from './packages';
 import { PackageVersions } from './versions';
 
-/** What one device has chosen for a package, in place of what its group has. */
+/** The choices that one device has made for a package, in place of its group's. */
 export interface PackagePrefs {
   activePackageVersionId?: string;
   /** The tag that the version had when it was activated: a release can't be swapped for a dev build. */

@@ -20,7 +20,7 @@ export function isIntegerIn(value: unknown, least: number, most = Infinity): val
   return typeof value === 'number' && Number.isInteger(value) && value >= least && value <= most;
 }
 
-/** With `allowedKeys`, any other key is refused. */
+/** Answers the value if it is an object. With `allowedKeys`, any other key is refused. */
 export function objectAt(value: unknown, path: string, allowedKeys?: readonly string[]): Unchecked {
   check(isObject(value), `${path} must be an object`);
   if (allowedKeys) checkKeys(value, path, allowedKeys);
@@ -32,14 +32,14 @@ export function checkKeys(object: Unchecked, path: string, allowedKeys: readonly
   check(key === undefined, `${path}.${key} is not supported by isolated package artifacts`);
 }
 
-/** Each element of a list with its path. An absent list has none. */
+/** Lists the elements of a list with their paths. An absent list has none. */
 export function entriesAt(list: unknown, path: string): [value: unknown, path: string][] {
   if (list === undefined) return [];
   check(Array.isArray(list), `${path} must be an array`);
   return Array.from(list, (value, position) => [value, `${path}[${position}]`]);
 }
 
-/** As `entriesAt`, and an absent list is written as an empty one. */
+/** Lists the elements under a key with their paths, and writes an absent list as an empty one. */
 export function defaultedEntriesAt(owner: Unchecked, key: string, ownerPath: string) {
   if (owner[key] === undefined) owner[key] = [];
   return entriesAt(owner[key], `${ownerPath}.${key}`);

@@ -2,7 +2,7 @@ import type { ContractDefinition, ContractTable } from '../../contracts/types';
 import { findPackageTable } from './lookups';
 import type { IsolatedPackageTable, IsolatedProvidedContract } from './types';
 
-/** What consumers see of a provided contract: no private tools, and nothing of how it is served. */
+/** The definition that consumers see of a provided contract: no private tools, and nothing of how it is served. */
 export function isolatedContractToDefinition(
   contract: IsolatedProvidedContract,
   packageTables: readonly IsolatedPackageTable[] = [],

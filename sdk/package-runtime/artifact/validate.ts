@@ -58,7 +58,7 @@ export function assertIsolatedPackageArtifact(
   checkKeys(artifact, 'artifact', ['manifest', 'providerSource']);
   const { manifest, providerSource } = artifact;
   check(isObject(manifest), 'Package artifact.manifest is required');
-  // Before the keys: a newer build's manifest is to say "update", not name a key we don't know.
+  // Checked before the keys: a newer build's manifest is to say "update", not name a key we don't know.
   if (requireCurrentGuestApi) checkCurrentGuestApi(manifest, packageName);
   checkKeys(manifest, 'manifest', MANIFEST_KEYS);
   check(

@@ -112,7 +112,7 @@ function survivesJson(value: unknown): boolean {
 /** The data layer's own typing, with enumerations and literals narrowed from "any". */
 function rowTyping(listed: Field, _schema: z.ZodTypeAny, unwrapped: UnwrappedSchema): Typing {
   const { core, isArray, isNullable, hasEmptyElements } = unwrapped;
-  // Each element of a declared type would have to be there, and be no list itself.
+  // A declared type says that each element is there, and is no list itself.
   if (isArray && (hasEmptyElements || schemaKind(core) === 'ZodArray')) {
     return { ...listed, type: FieldType.any };
   }

@@ -9,7 +9,7 @@ export const MAX_ISOLATED_DEPTH = 240;
 /** A row of so many characters still fits into one message, also with the marks that its texts need there. */
 const MAX_ISOLATED_CHARS = 15 * 1024 * 1024;
 
-/** What is left for values that travel together. */
+/** Counts how much room is left for values that travel together. */
 export class IsolatedRoom {
   chars = MAX_ISOLATED_CHARS;
 }

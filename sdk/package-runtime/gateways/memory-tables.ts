@@ -108,7 +108,7 @@ class MemoryTable implements KeptTable {
     void this.#emitter.emit({ dataObject, op: 'delete', source: 'local' });
   }
 
-  /** In a signed table the id follows from the owner and the key fields, so a second vote is the first. */
+  /** Gives a signed row the id that follows from its owner and key fields, so that a second vote is the first. */
   #identified(row: Row): Row {
     const { name, primaryKeyName, signedBy, signedKey } = this.metaData;
     if (!signedBy) return row;

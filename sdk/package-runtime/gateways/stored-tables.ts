@@ -62,9 +62,9 @@ interface ReconcileOptions extends BuildOptions {
 
 /** A declared table, held against the definition that the store has of it. */
 interface Reconciled {
-  /** What this device goes by: the package is signed, while any Writer can store a definition. */
+  /** The definition that this device goes by: the package is signed, while any Writer can store one. */
   declared: PackageTableMetaData;
-  /** What every device is told. */
+  /** The definition that every device is told. */
   shared: ITableMetaData;
   storedRow?: TableDefinitionRecord;
   needsSave: boolean;
@@ -140,7 +140,7 @@ class StoredTables implements TableKeeper {
     { isDraft, use }: ReconcileOptions,
   ): Promise<Reconciled> {
     if (!storedRow) return { declared, shared: declared, needsSave: true };
-    // To store ours instead would go on for ever between two devices that each hold to their own.
+    // The stored definition stays: two devices that each held to their own would replace each other's for ever.
     const { metaData, deleted } = storedRow;
     const row = { declared, storedRow };
     const besideIt = { ...row, shared: metaData, needsSave: !!deleted };
@@ -149,8 +149,8 @@ class StoredTables implements TableKeeper {
       known = storedRowToMetaData(storedRow, declared);
       assertSameOrigin(known, declared);
     } catch (error) {
-      // Any Writer can store a definition for a package that has yet to come, which must not keep it
-      // from running. With a draft, it is the author who may have changed what may not change.
+      // A stored definition that is not the author's must not keep the package from running: any Writer can store one
+      // for a package that has yet to come. With a draft, it is the author who may have changed what may not change.
       if (isDraft) throw error;
       return besideIt;
     }
@@ -159,11 +159,11 @@ class StoredTables implements TableKeeper {
     const latest = reconcileDefinitions(known, declared);
     // Raised by a draft, a version would stop the released package on everybody's devices.
     const shared = isDraft ? known : latest;
-    // While a table is marked as deleted, no other device takes what the package writes to it.
+    // A deleted definition is saved again: no other device takes what the package writes to such a table.
     return { ...row, shared, needsSave: shared !== known || !!deleted };
   }
 
-  /** In a group, the row does not prove it: any Writer can store the highest version there is. */
+  /** Whether a release has raised the table. The row alone proves nothing: any Writer can store the highest version. */
   async #isRaised(declared: PackageTableMetaData, use: ReconcileOptions['use']): Promise<boolean> {
     // A signed row is replaced whole, so a write would take from it what a later build has added.
     const countsAbsent = use === 'choose' || (use === 'write' && declared.signedBy !== undefined);
@@ -218,8 +218,8 @@ function assertRowsCarryOver({ declared, shared }: Reconciled, running?: ITableM
 }
 
 /**
- * On every device a higher version outranks a lower one for good, even once it is deleted. Stored
- * by a registration that then fails, it would lock the running build out of its own table.
+ * Whether a failed registration can delete the definition again. A higher version outranks a lower one for good, even
+ * once it is deleted, and would lock the running build out of its own table.
  */
 function canBeTakenBack({ declared, storedRow }: Reconciled): boolean {
   return !storedRow && declared.versionNumber === 1;

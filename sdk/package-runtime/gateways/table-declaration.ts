@@ -33,14 +33,14 @@ export function tableDeclarationsOf({
   }));
 }
 
-/** What a package declares may not name the columns that the host adds to a signed table. */
+/** Checks a declaration, which may not name the columns that the host adds to a signed table. */
 export function declarationToMetaData(declaration: IsolatedTableDeclaration): PackageTableMetaData {
   const metaData = checkedMetaData(declaration);
   validateSignedTable({ ...metaData, fields: declaration.fields }, 'Isolated table');
   return metaData;
 }
 
-/** Any member of a group can have written the row, so it is held to the rules of a declaration. */
+/** Checks a stored definition by the rules of a declaration: any member of a group can have written it. */
 export function storedRowToMetaData(
   row: TableDefinitionRecord,
   declared: PackageTableMetaData,

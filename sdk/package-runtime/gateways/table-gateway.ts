@@ -29,7 +29,7 @@ export interface OpenOptions extends BuildOptions {
   isWrite?: boolean;
 }
 
-/** Where the tables behind a gateway are kept: in a store, or in memory. */
+/** Keeps the tables behind a gateway: in a store, or in memory. */
 export interface TableKeeper {
   /** All or nothing; a failure of `onStaged` undoes it too. */
   register(
@@ -99,7 +99,7 @@ export class TableGateway implements IsolatedPackageTableGateway {
     return changedId ? this.#writes.run(`${tableKey(table)}:${changedId}`, run) : run();
   }
 
-  /** Nothing for a read, and for a new record that has no id yet. */
+  /** The id of the record that a call changes. Nothing for a read, and for a new record that has no id yet. */
   #changedId(table: IsolatedTableRef, operation: string, idOrRecord: unknown): unknown {
     if (operation === 'delete' && typeof idOrRecord === 'string') return idOrRecord;
     if (!savesRow(operation) && operation !== 'delete') return undefined;
@@ -174,7 +174,7 @@ function tableKey({ packageId, tableName }: IsolatedTableRef): string {
   return `${packageId}:${tableName}`;
 }
 
-/** In a filter of our own, a text that begins with "$" names a column. A package compares with texts. */
+/** Has a package's text compared as a text: in the host's filters, one that begins with "$" names a column. */
 function asText(operand: unknown): unknown {
   const namesColumn = typeof operand === 'string' && operand.startsWith('$');
   return namesColumn ? escapeFilterText(operand) : operand;
