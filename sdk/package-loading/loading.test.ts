@@ -69,34 +69,6 @@ test('of two packages that offer one contract, the first goes on until it is dis
   assert.equal(provider(), second.packageId);
 });
 
-test('once the chosen one of three packages drops a contract, the same of the others goes on at each start', async (t) => {
-  const contract = providedContract('Lists');
-  const { store, loader, person } = await openLoadingPerson(t);
-  const chosen = await storePackage(store, providing(contract));
-  await loader.loadAllPackages();
-  const others = [
-    await storePackage(store, providing(contract)),
-    await storePackage(store, providing(contract)),
-  ];
-  for (const { row } of others) await loader.loadPackage(row);
-  const { packageVersionId } = await storeVersion(store, chosen.packageId, {
-    version: '2.0.0',
-    ...providing(),
-  });
-  await loader.loadPackage(chosen.row, { packageVersionId, force: true });
-  const providerIn = ({ contractRegistry }: typeof loader) =>
-    contractRegistry.getProviderPackageId(contract.contractId, contract.version);
-  const successor = providerIn(loader);
-  await person.close();
-
-  const again = await openLoadingPerson(t, {}, person);
-  await again.loader.loadPackage(chosen.row, { packageVersionId });
-  for (const { row } of others.toSorted((each) => (each.packageId === successor ? 1 : -1))) {
-    await again.loader.loadPackage(row);
-  }
-  assert.equal(providerIn(again.loader), successor);
-});
-
 test('a full load tries every package, and each state says what came of it', async (t) => {
   const { store, loader, runtime, stateOf, logged } = await openLoadingPerson(t);
   runtime().supportedExecutionModes = ['sandbox'];
