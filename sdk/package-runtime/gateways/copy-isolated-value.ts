@@ -9,7 +9,7 @@ export const MAX_ISOLATED_DEPTH = 240;
 /** A row of so many characters still fits into one message, also with the marks that its texts need there. */
 const MAX_ISOLATED_CHARS = 15 * 1024 * 1024;
 
-/** Counts how much room is left for values that travel together. */
+/** How many characters are left for values that travel together. */
 export class IsolatedRoom {
   chars = MAX_ISOLATED_CHARS;
 }
@@ -17,13 +17,7 @@ export class IsolatedRoom {
 /** A deep copy that shares no memory with the original. Fails on anything but plain data. */
 export function copyIsolatedValue<Value>(value: Value, room?: IsolatedRoom): Value;
 export function copyIsolatedValue(value: unknown, room = new IsolatedRoom()): unknown {
-  const charsBefore = room.chars;
-  try {
-    return copy(value, new Set(), room);
-  } catch (error) {
-    room.chars = charsBefore;
-    throw error;
-  }
+  return copy(value, new Set(), room);
 }
 
 function copy(value: unknown, ancestors: Set<object>, room: IsolatedRoom): unknown {

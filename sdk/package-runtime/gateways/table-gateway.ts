@@ -206,9 +206,12 @@ function readableValues(row: Row, fields: readonly Field[]): Map<Field, unknown>
   const room = new IsolatedRoom();
   const values = new Map<Field, unknown>();
   for (const field of fields) {
+    const { chars } = room;
     try {
       values.set(field, copyIsolatedValue(row[field.name], room));
-    } catch {} // the package goes on without it
+    } catch {
+      room.chars = chars; // the package goes on without this value
+    }
   }
   return values;
 }
