@@ -10,7 +10,6 @@ import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   getEffectivePackagePrefs,
-  type PackagePrefs,
   packageOfVariable,
   readPackagePrefs,
   updatePackagePrefs,
@@ -140,24 +139,13 @@ export function followPackageChanges(
       if (source === 'remote' || !isDev) follow(dataContextId, dataObject.packageId);
     },
   );
-  // Follows this device's own choices. The version has mostly been loaded before its choice was noted.
+  // This device's choices of versions, and the user's trust in privileged packages.
   userContext.subscribeToDataChangedAcrossAllGroups<PersistentVarRow>(
     PersistentVars(personal),
     ({ dataContextId, data: { dataObject } }) => {
       if (dataContextId !== personal.dataContextId) return;
-      const trusted = trustedPackageOf(dataObject.name);
-      if (trusted) follow(trusted.dataContextId, trusted.packageId);
-      const owner = packageOfVariable(dataObject.name);
-      if (!owner) return;
-      const loader = contextOf(owner.dataContextId)?.packageLoader;
-      const running = loader?.getPackageRuntimeState(owner.packageId)?.running;
-      const prefs: PackagePrefs = Object(dataObject.value?.value);
-      const { activePackageVersionId: chosenId, pinned } = prefs;
-      // Newer releases may count that did not before: a pin was lifted, or the range or channel changed.
-      const mayUpdate = !pinned && !prefs.compatibilityFallbackForPackageVersionId;
-      if (running && (mayUpdate || (chosenId && running.packageVersionId !== chosenId))) {
-        follow(owner.dataContextId, owner.packageId);
-      }
+      const chosen = trustedPackageOf(dataObject.name) ?? packageOfVariable(dataObject.name);
+      if (chosen) follow(chosen.dataContextId, chosen.packageId);
     },
   );
   userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
