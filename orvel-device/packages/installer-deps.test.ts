@@ -4,7 +4,6 @@ import { existsSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { nextTurn } from '../../sdk/util/timers';
 import { scratchFolder } from '../../test/support/scratch';
 import { buildPackageInstallerDeps } from './installer-deps';
 
@@ -28,17 +27,4 @@ test('a clone from a server that takes the connection and says nothing ends with
   const folder = join(scratchFolder(), 'package');
   await assert.rejects(shell.exec('git', ['clone', '--', address, folder]), /too slow/i);
   assert.ok(!existsSync(folder));
-});
-
-test('a build that never ends, as one that watches its files, keeps nobody waiting for ever', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  let failure: unknown;
-  shell.exec(process.execPath, ['-e', 'setInterval(() => {}, 1000)']).catch((error) => {
-    failure = error;
-  });
-  for (let minutes = 0; !failure && minutes < 1000; minutes++) {
-    await nextTurn();
-    t.mock.timers.tick(60_000);
-  }
-  assert.match(String(failure), /did not end within an hour/);
 });

@@ -39,12 +39,6 @@ export interface InstallerHost {
 
 const MAX_OUTPUT_BYTES = 20 * 1024 * 1024;
 
-/**
- * Longer than any install takes. A build script may watch its files and never end, and every later try for
- * that folder would wait behind it.
- */
-const LONGEST_RUN_MS = 3_600_000;
-
 /** Git's own settings for giving up on a server that has fallen silent. It waits for ever without them. */
 const GIT_PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' };
 
@@ -88,13 +82,7 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
   const env = { ...GIT_PATIENCE, ...process.env, PATH: path, GIT_TERMINAL_PROMPT: '0' };
   const options = { cwd, env, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
   return new Promise<{ stdout: string }>((resolve, reject) => {
-    // The end of its output is not waited for: what the program has started may outlive it and hold that open.
-    const timer = setTimeout(() => {
-      child.kill();
-      reject(new Error(`${name} did not end within an hour, and was stopped`));
-    }, LONGEST_RUN_MS);
     const child = execFile(program, programArgs, options, (error, stdout, stderr) => {
-      clearTimeout(timer);
       runningPrograms.delete(child);
       if (!error) return resolve({ stdout });
       // Node's text for a program that ran quotes the arguments, and an address may hold a login.
