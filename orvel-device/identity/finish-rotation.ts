@@ -1,19 +1,21 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
-import { signUserObject } from '../../sdk/data/users/signing';
+import { keySucceeds, signUserObject } from '../../sdk/data/users/signing';
 import { MAX_KEY_SUCCESSION, type User, Users } from '../../sdk/data/users/users';
 import { handOverEntry } from '../../sdk/identity/key-succession';
 import { extendSuccession } from '../../sdk/key-resolution/succession';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import { readOwnProfile } from './account';
-import { type GroupsReport, moveGroups } from './move-groups';
+import { type GroupsReport, keysWithRoles, moveGroups } from './move-groups';
 import { keepRetiredKey, readRetiredKeys } from './retired-key';
 import { type Rotation, rewrapSecrets } from './rewrap';
 
 export interface RotationReport extends GroupsReport {
   rewrappedSecrets: number;
 }
+
+const ROLE_LOST = `A profile names ${MAX_KEY_SUCCESSION} earlier keys at most. A role that was granted to an older one must be granted again.`;
 
 /** Moves everything that the old key wrapped or signed over to the new one. Safe to repeat. */
 export async function finishRotation(
@@ -32,7 +34,12 @@ export async function finishRotation(
   const writtenAt = Date.parse(rotation.issuedAt);
   if (profile !== before) await Users(personal).save(profile, { writtenAt });
 
-  return { rewrappedSecrets, ...(await moveGroups(userContext, rotation)) };
+  const { warnings, isComplete } = await moveGroups(userContext, rotation);
+  const forgotten = before.keySuccession?.find((link) => !keySucceeds(profile, link.publicKey));
+  if (forgotten && (await keysWithRoles(userContext)).has(forgotten.publicKey)) {
+    warnings.unshift(ROLE_LOST);
+  }
+  return { rewrappedSecrets, warnings, isComplete };
 }
 
 /**
@@ -80,18 +87,20 @@ async function handProfileOver(
 }
 
 /**
- * Drops the second of the user's earlier keys once the profile has no room for another. The first stays, since the groups
- * that they founded under it go by it: it hands over to the third.
+ * A role counts only for keys that the profile leads back to, and that has room for eight. So the oldest one
+ * to which no role was given makes room: the key before it hands over to the one after it.
  */
 async function makeRoomForKey(userContext: UserContext, profile: User, secretKey: string) {
-  const { userId, keySuccession = [] } = profile;
-  const [first, second, third] = keySuccession;
-  if (keySuccession.length < MAX_KEY_SUCCESSION || !first || !second || !third) return profile;
+  const { userId, publicKey, keySuccession = [] } = profile;
+  if (keySuccession.length < MAX_KEY_SUCCESSION) return profile;
+  const needed = await keysWithRoles(userContext);
+  const place = keySuccession.findIndex((link) => !needed.has(link.publicKey));
+  const [before, spared, after] = [-1, 0, 1].map((step) => keySuccession[place + step]);
   const retiredKeys = await readRetiredKeys(userContext.userDataContext, secretKey);
-  const signer = retiredKeys.find((key) => hydrateKeys(key).publicKey === first.publicKey);
-  if (!signer) return profile; // then the first goes
-  const { issuedAt } = second;
-  const next = { userId, publicKey: third.publicKey, issuedAt };
+  const signer = retiredKeys.find((key) => hydrateKeys(key).publicKey === before?.publicKey);
+  if (!spared || !signer) return profile; // then the oldest goes
+  const { issuedAt } = spared;
+  const next = { userId, publicKey: after?.publicKey ?? publicKey, issuedAt };
   const link = { ...handOverEntry(next, signer).authorizedBy, issuedAt };
-  return { ...profile, keySuccession: keySuccession.toSpliced(0, 2, link) };
+  return { ...profile, keySuccession: keySuccession.toSpliced(place - 1, 2, link) };
 }

@@ -2,6 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { Groups } from '../../sdk/data/groups/groups';
+import { membershipOf } from '../../sdk/data/groups/members';
 import { resignGroupAuthority, resignSignedPackageRows } from '../../sdk/data/groups/re-sign';
 import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { type User, Users } from '../../sdk/data/users/users';
@@ -50,6 +51,23 @@ export async function moveGroups(
     }
   }
   return report;
+}
+
+/** The keys to which this user's roles were given. Each has to lead to the present one. */
+export async function keysWithRoles(userContext: UserContext): Promise<Set<string>> {
+  const { userId } = userContext;
+  const keys = new Set<string>();
+  for (const { groupId, disabled } of await Groups(userContext.userDataContext).list()) {
+    try {
+      const own = await membershipOf(userContext.getDataContext(groupId), userId);
+      if (own?.publicKey) keys.add(own.publicKey);
+    } catch {
+      // `moveGroups` tells of a store that fails.
+    } finally {
+      if (disabled) userContext.removeGroupDataContext(groupId);
+    }
+  }
+  return keys;
 }
 
 /** Answers the rows that could not be signed again, as those of a role that has been taken away. */
