@@ -27,7 +27,7 @@ export async function buildPackage(folder: string): Promise<IsolatedPackageManif
   return manifest;
 }
 
-/** Each by a rename: the application may read the folder at any moment. */
+/** Puts each file in place by a rename: the application may read the folder at any moment. */
 function writeOutputs(dist: string, textsByName: Record<string, string | undefined>): void {
   mkdirSync(dist, { recursive: true });
   for (const [name, text] of Object.entries(textsByName)) {

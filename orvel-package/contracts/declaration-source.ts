@@ -96,7 +96,7 @@ function objectSchema(fields: readonly Field[]): Code {
   return call('z.object', Object.fromEntries(members));
 }
 
-/** Where the builder would not derive the same declaration from the schema, it is fixed. */
+/** The code of a field's schema. Fixes the declaration where the builder would derive another one from that. */
 function fieldSchema(shape: Omit<Field, 'name'>): Code {
   const { type, subType, defaultValue, enumValues, fields } = shape;
   const isDerivable =

@@ -16,7 +16,7 @@ const releasedTables = new BoundedMap<string, VersionsByTableName>(200);
  * table decides. In a group, only an Admin can store a release.
  *
  * One whose files are still on their way has raised nothing here yet: an earlier build goes on like that of a
- * device that has not heard of the release. `countsAbsent` is for what such a device could not undo.
+ * device that does not know the release. `countsAbsent` is for what such a device could not undo.
  */
 export async function isRaisedByRelease(
   dataContext: DataContext,
