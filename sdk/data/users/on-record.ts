@@ -8,7 +8,14 @@ import { authorityOf, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
 import { storeNameOf } from '../groups/store-name';
 import { isContact } from './contacts';
-import { hasAnchorsOf, keySucceeds, replacesKeyOf, sameUserIdentity } from './signing';
+import {
+  anchorFields,
+  hasAnchorsOf,
+  hasSignedUserAnchors,
+  keySucceeds,
+  replacesKeyOf,
+  sameUserIdentity,
+} from './signing';
 import { type User, Users } from './users';
 
 /** The profile of a user in the store of one group. */
@@ -86,7 +93,7 @@ export async function findBindingProfiles(
   const inGroups = profiles ?? (await profilesInGroups(userContext, userId));
   const members = inGroups.filter(({ isMember }) => isMember);
   if (own && members.some(({ user }) => keySucceeds(own, user.publicKey))) return [own];
-  return members.map(({ user, groupName }) => ({ ...user, groupName }));
+  return members.map(({ user, groupName }) => ({ ...withOwnAnchors(user, own), groupName }));
 }
 
 /** The profile that binds the user id to a key. Of several, rather one that contradicts `presentedKey`. */
@@ -97,6 +104,16 @@ export async function findUserOnRecord(
 ): Promise<UserOnRecord | undefined> {
   const binding = await findBindingProfiles(personal, userId);
   return binding.find(({ publicKey }) => publicKey !== presentedKey) ?? binding[0];
+}
+
+/**
+ * A group may have the grant before the profile, and so no anchors to ask about a later key. Those that the granted
+ * key has signed are still on the user's own record, also once that has the later key.
+ */
+function withOwnAnchors(user: User, own: User | undefined): User {
+  if (!own || user.signature || user.anchors) return user;
+  const anchored = { ...user, ...anchorFields(own) };
+  return hasSignedUserAnchors(anchored) ? anchored : user;
 }
 
 /**
