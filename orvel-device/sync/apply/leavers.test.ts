@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { addSignatureToObject, signedByKey } from '../../../sdk/crypto/signatures';
+import { authorityOf } from '../../../sdk/data/authority/authority';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
@@ -113,6 +114,33 @@ test('nobody leaves with a higher role than they have, and lets people in by tha
     const isChosen = !!stored && (await isPackageRowAdminSigned(stored, c.dataContext));
     assert.equal(isChosen, isLetIn, about);
   }
+});
+
+test('an Admin gives nobody more than they have by calling it the role of a leaver, nor does whoever removes them', async () => {
+  const [ann, cat] = [await openPerson('Ann'), await openPerson('Cat')];
+  const [mo, eve, gus] = [newIdentity('Mo'), newIdentity('Eve'), newIdentity('Gus')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await joinGroup(group, cat, Writer);
+  const letIn = await addMember(group, mo, Admin);
+  const [a, c] = [await openGroupStore(ann, groupId), await openGroupStore(cat, groupId)];
+  await converge(a, c);
+  const decision = { change: 0, at: Date.now() };
+  const raised = signedMembership(groupId, mo, eve, Owner, {
+    decision: { ...decision, leftAs: None },
+  });
+  const endOfInvite = signedMembership(groupId, mo, gus, None, {
+    ...{ deleted: true, publicKey: mo.keys.publicKey },
+    decision: { ...decision, inviteId: newid(), leftAs: Owner },
+  });
+  await c.receive([raised, endOfInvite].map(membershipChange), ann.user);
+  const { signersByKey } = await authorityOf(c.dataContext);
+  assert.equal(signersByKey.get(mo.keys.publicKey)?.signerRole, Admin);
+
+  await converge(a, c);
+  await GroupMembers(group).delete(letIn);
+  await converge(a, c);
+  assert.equal(await GroupMembers(c.dataContext).roleOf(eve.userId), None);
 });
 
 test('a group stays closed to strangers, and keeps its name, when the Admin leaves who had seen to that', async () => {

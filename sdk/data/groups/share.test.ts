@@ -52,7 +52,9 @@ test('seeding fills gaps, counts at once, and replaces nothing but an older grou
   assert.equal(await getUserAccessLevel(store, bob.userId), None);
 
   const own = signedMembership(groupId, ann, bob, Reader);
+  const former = newIdentity();
   const unwanted = [
+    signedMembership(groupId, former, former, None, { deleted: true }), // would let in whomever they sign for
     signedMembership(groupId, ann, bob, Owner, { groupMemberId: newid() }),
     signedMembership(groupId, ann, newIdentity(), Owner, { groupMemberId: own.groupMemberId }),
     signedMembership(newid(), ann, newIdentity(), Owner),

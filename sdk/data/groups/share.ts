@@ -12,6 +12,7 @@ import { isWriteRefusal } from '../write-check';
 import { type Group, Groups } from './groups';
 import { withKeysOf } from './keys';
 import { type GroupMember, GroupMembers, membershipFilter, membershipOf } from './members';
+import { isOver } from './membership';
 
 /** What a new member needs in order to count anyone in a group store that is still empty. */
 export type GroupShare = { group: Group; groupMembers: GroupMember[] };
@@ -101,6 +102,7 @@ export async function seedGroupContextFromShare(
     }
     for (const member of [...groupMembers, ...extraMembers]) {
       if (!member.userId || member.groupId !== group.groupId || isDatedAhead(member)) continue;
+      if (isOver(member)) continue; // what a leaver had signed would count, and nobody here has checked that they led
       const known = await members.findOne(membershipFilter(member));
       // A member has one row. An id that is not theirs might be that of somebody else's.
       if (known && known.groupMemberId !== member.groupMemberId) continue;

@@ -5,6 +5,7 @@ import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import type { Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
+import { isRemoval } from './membership';
 
 /** What somebody has decided, apart from when it was signed: others may sign it again as it is. */
 const decisionSchema = z
@@ -68,6 +69,8 @@ export function signedMembershipIn(
   if (isDerived && groupMemberId !== deterministicGroupMemberId(groupId, userId)) return undefined;
   const signingKey = signedByKey(row);
   const decision = decisionOf(row);
+  // The role of a leaver is judged in place of the one that a row gives, so an Admin could make somebody an Owner by it.
+  if (decision.leftAs !== undefined && !isRemoval(row)) return undefined;
   // Nobody could overrule what was decided after all that others will ever sign.
   if (!signingKey || signedAt === undefined || decision.at > signedAt) return undefined;
   return { decision, deleted, grantedKey, role, signedAt, signingKey, userId };
