@@ -22,7 +22,7 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
   const compare = isRanked ? compareVersions : compareChanges;
   const latestByKey = new Map<string, Change>();
   for (const change of changes) {
-    const key = isRanked ? signerAndSubjectOf(foldIfPossible([change])) : change.path;
+    const key = isRanked ? readVersion(change).subject : change.path;
     const rival = latestByKey.get(key);
     if (!rival || compare(change, rival) > 0) latestByKey.set(key, change);
   }
@@ -55,8 +55,23 @@ export function compareVersions(a: Version, b: Version): number {
 
 /** The role that the version gives its member, or strangers. */
 function roleIn(version: Version): number {
-  const row: Row = ('value' in version ? foldIfPossible([version]) : version) ?? {};
-  return (!row.deleted && Number(row.role ?? row.publicRole)) || 0;
+  return 'value' in version ? readVersion(version).role : roleOf(version);
+}
+
+function roleOf({ deleted, role, publicRole }: Row): number {
+  return (!deleted && Number(role ?? publicRole)) || 0;
+}
+
+/** What was read of each version. An Admin can sign thousands for one member, and each is compared with all others. */
+const readVersions = new WeakMap<Change, { role: number; subject: string }>();
+
+function readVersion(change: Change) {
+  const known = readVersions.get(change);
+  if (known) return known;
+  const row = foldIfPossible([change]) ?? {};
+  const version = { role: roleOf(row), subject: signerAndSubjectOf(row) };
+  readVersions.set(change, version);
+  return version;
 }
 
 export function wholeRowOf(active: readonly Change[]): Change | undefined {
@@ -68,8 +83,8 @@ export function isDominated(change: Change, active: readonly Change[], isRanked 
   if (isRanked) {
     const rivals = active.filter((other) => compareVersions(other, change) >= 0);
     if (rivals.length === 0) return false;
-    const own = signerAndSubjectOf(foldIfPossible([change]));
-    return rivals.some((other) => signerAndSubjectOf(foldIfPossible([other])) === own);
+    const { subject } = readVersion(change);
+    return rivals.some((other) => readVersion(other).subject === subject);
   }
   return active.some(
     (other) =>
