@@ -227,7 +227,7 @@ test('a signal reaches only the holder of the key, and a flood does not cut that
   assert.ok(recipient.connection.verified);
 });
 
-test("only the holder of a user's key is told of the user's other devices", async (t) => {
+test("only the holder of a user's key is told of the user's other devices, and only until it is replaced", async (t) => {
   const service = await startTestService(t);
   const desktop = new Device();
   const { userId, keys } = desktop;
@@ -237,6 +237,8 @@ test("only the holder of a user's key is told of the user's other devices", asyn
     (await connectToService(t, service, device)).call(OWN_DEVICES_CALL, undefined);
   assert.deepEqual(await askAs(laptop), [desktop.deviceId]);
   assert.deepEqual(await askAs(squatter), []);
+  service.registry.register(squatter, []);
+  assert.deepEqual(await askAs(laptop), []);
 });
 
 test('a stranger is bounded in sockets, frames and unpacked bytes', async (t) => {
