@@ -102,7 +102,7 @@ export function followPackageChanges(
     }
   }
   const memberships = new Throttle(() => void followMemberships(), MEMBERSHIPS_PAUSE_MS);
-  // A role rests on rows of all these tables, which come in any order. An accepted invite brings it without an event.
+  // Whether the user is a member follows from rows of all these tables, which come in any order.
   for (const table of [GroupMembers, Groups, Users, Invites]) {
     const { tableName } = table(personal);
     userContext.subscribeToDataChangedAcrossAllGroups(tableName, () => memberships.request());
@@ -159,7 +159,7 @@ export function followPackageChanges(
   );
 }
 
-/** Runs what the rows and this device's preferences ask for. Call it in the package's turn. */
+/** Runs what the rows and this device's preferences ask for. Call it inside `inPackageTurn()`. */
 export async function runSelectedVersion(
   dataContext: DataContext,
   packageId: string,
@@ -197,6 +197,6 @@ async function moveToRelease(dataContext: DataContext, packageId: string): Promi
   const release = findReleaseOf(await PackageVersions(dataContext).list({ packageId }), chosen);
   if (!release) return;
   const { packageVersionId: activePackageVersionId } = release;
-  const { pinned } = prefs; // named, or a pin would keep the old choice
+  const { pinned } = prefs; // passed on, since a pinned device otherwise keeps its version
   await updatePackagePrefs(packageId, { activePackageVersionId, pinned }, dataContext);
 }

@@ -31,7 +31,7 @@ export interface Promotion {
 const UNSIGNED_WARNING =
   "This device does not hold the package's signing key, so the release is unsigned and will not spread to other groups by itself.";
 
-/** Releases a dev version, or gives a release a higher tag. Call it in the package's turn. */
+/** Releases a dev version, or gives a release a higher tag. Call it inside `inPackageTurn()`. */
 export async function promoteVersion(
   dataContext: DataContext,
   version: PackageVersion,
@@ -42,7 +42,7 @@ export async function promoteVersion(
   const row = await requirePackage(dataContext, packageId);
   const release = await toRelease(dataContext, row, version);
   const isDraft = version.versionTag === 'dev';
-  // An earlier try was cut short after it had stored the release, and before it selected that.
+  // True after a promotion that was cut short between storing the release and selecting it.
   const isReleased = isDraft && release.versionTag === versionTag;
   if (!isReleased) assertPromotable(release, versionTag);
   await assertFitsTables(dataContext, row, version, { isDraft });
@@ -53,13 +53,13 @@ export async function promoteVersion(
   const save = async () =>
     isReleased ? release : saveWithTag(dataContext, row, release, versionTag);
   const saveOnceStarted = () => assertStarts(dataContext, version).then(save);
-  // A build that a reload refuses must not reach others either. The folder may have another one by now.
+  // A dev version must load here before others get it: the stored build, as the folder may have a newer one.
   const promoted = isDraft
     ? await onceLoaded(dataContext, row, version, saveOnceStarted, { mayTakeFolder: false })
     : await save();
 
   const before = await readPackageVersion(dataContext, row.activePackageVersionId);
-  // One that keeps its id is selected already, and this device may have another choice of its own.
+  // A dev version's release has a new id, to be selected in its place. A beta made stable keeps its id and selection.
   const replacesGroupsChoice = release !== version && before?.packageVersionId === packageVersionId;
   const isForGroup =
     activateForGroup ||
@@ -121,7 +121,7 @@ function assertPromotable({ versionTag: current }: PackageVersion, versionTag: s
   throw new Error(`Cannot promote a ${current || 'dev'} version to "${versionTag}", ${hint}`);
 }
 
-/** Fails when the start hooks do. A version that waits for a contract has not come to them. */
+/** Fails if the version's start hooks fail. They have not begun in a version that waits for a contract. */
 async function assertStarts(
   { packageLoader: loader }: DataContext,
   { packageId, packageVersionId }: PackageVersion,
@@ -161,7 +161,7 @@ function wouldGroupFollow(
   promoted: PackageVersion,
 ) {
   if (!selected) return !row.activePackageVersionId;
-  // A dev version is no choice to keep: no other device runs it.
+  // A selected dev version always gives way: no other device runs it.
   if (selected.packageVersionId === promoted.packageVersionId || selected.versionTag === 'dev')
     return true;
   return isFollowedBy(selected, promoted, getEffectivePackagePrefs(row));

@@ -36,8 +36,8 @@ interface Release {
 export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
   const userContext = given ?? (await getUserContext());
   /**
-   * The releases that were spread already: our own copies come as events too. By id, tag and signature, since a
-   * promoted version keeps its id, and a forged row must not stand for the real one.
+   * The releases that were spread already: the copies cause events too. Keyed by id, tag and signature, since a beta
+   * made stable keeps its id, and a forged row must not stand for the real one.
    */
   const handledKeys = new Set<string>();
   /** Synchronisation may bring a version's row long before the rows of its files. */
@@ -45,7 +45,7 @@ export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
 
   async function spread(release: Release): Promise<void> {
     const { packageVersionId } = release.version;
-    lackingFiles.add(release); // first, or the rows could slip by
+    lackingFiles.add(release); // before the files are looked for, since their rows may arrive meanwhile
     const isDeleted = !(await PackageVersions(release.source).get(packageVersionId));
     if (isDeleted || (await propagateToAdminGroups(release))) lackingFiles.delete(release);
     else console.warn(`[propagation] missing files for ${packageVersionId}, retrying...`);
@@ -167,7 +167,7 @@ function copyVersion(
     const approved = await readApprovedPackage(target, version.packageId);
     if (!approved) return 'refused';
     const stored = await PackageVersions(target).get(version.packageVersionId);
-    // No release has the id of a dev version, so only somebody in its way has stored one there.
+    // A dev version is replaced: it has a release's id only if somebody wants to keep that release out.
     const present = stored?.versionTag === 'dev' ? undefined : stored;
     if (present && !isPromotionOf(present, version)) return 'present';
     const { packageVersionId, signedAt } = version;

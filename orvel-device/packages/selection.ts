@@ -1,5 +1,5 @@
 // Selects the version of a package that runs: the group's, for all its members, or a device's own.
-// Call these functions in the package's turn.
+// Call these functions inside `inPackageTurn()`.
 
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
@@ -20,7 +20,7 @@ import type { BuildOptions } from '../../sdk/package-runtime/gateways/types';
 import { errorMessage } from '../../sdk/util/errors';
 import { onceLoaded } from './once-loaded';
 
-/** Answers a warning when that leaves the group pinned. */
+/** Selects the version for the whole group. Answers a warning when that leaves the group pinned. */
 export async function selectForGroup(
   dataContext: DataContext,
   row: Package,
@@ -58,7 +58,7 @@ export async function followReleases(dataContext: DataContext, row: Package): Pr
   await followGroup(row.packageId, dataContext);
 }
 
-/** Answers a warning when that leaves the device pinned. */
+/** Selects the version on this device alone. Answers a warning when that leaves the device pinned. */
 export async function selectForDevice(
   dataContext: DataContext,
   row: Package,
@@ -75,7 +75,7 @@ export async function selectForDevice(
   const choice = {
     activePackageVersionId,
     compatibilityFallbackForPackageVersionId: undefined,
-    pinned, // named, or a pin would keep the old choice
+    pinned, // always given, since a pinned device otherwise keeps its version
   };
   await onceLoaded(dataContext, row, version, () =>
     updatePackagePrefs(packageId, choice, dataContext),

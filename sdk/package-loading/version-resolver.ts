@@ -132,7 +132,7 @@ class Resolution {
         activePackageVersionId:
           targetId === this.#row.activePackageVersionId ? undefined : targetId,
         compatibilityFallbackForPackageVersionId: undefined,
-        pinned: this.#prefs.pinned, // named, or the pin would keep the version it fell back to
+        pinned: this.#prefs.pinned, // always given, since a pinned device otherwise keeps its version
       });
       return target;
     } catch (error) {

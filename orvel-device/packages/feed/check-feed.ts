@@ -36,15 +36,15 @@ const pointersByKey = new BoundedMap<string, Promise<Pointer | undefined>>(MAX_C
 const releasesByPointer = new WeakMap<Pointer, Promise<RemoteCheckResult | undefined>>();
 
 /**
- * The feed's release under this tag, or nothing, as for one that `isSettled` knows: that is not even
- * downloaded. Never fails: a bad feed is logged.
+ * Downloads the feed's release under this tag, unless `needsNoInstall` says that the store can do without it.
+ * Never fails: a bad feed is logged.
  */
 export async function checkPackageRemoteForNewVersion(
   packageId: string,
   updateUrl: string,
   tag: string,
   http: PackageHttpClient,
-  isSettled: (pointer: Pointer) => Promise<boolean> = async () => false,
+  needsNoInstall: (pointer: Pointer) => Promise<boolean> = async () => false,
 ): Promise<RemoteCheckResult | undefined> {
   const key = `${packageId}:${updateUrl}:${tag}`;
   // People copy a folder's address with its slash, and a file server may know no file behind two.
@@ -60,7 +60,7 @@ export async function checkPackageRemoteForNewVersion(
   pointersByKey.set(key, reading);
   const pointer = await reading;
   if (!pointer?.packageVersionId || !pointer.path) return undefined;
-  if (await isSettled(pointer)) return undefined;
+  if (await needsNoInstall(pointer)) return undefined;
   const release =
     releasesByPointer.get(pointer) ??
     fetchRelease(packageId, pointer, `${folder}/${pointer.path}`, http).catch(fail);

@@ -33,14 +33,20 @@ export async function checkAndInstallPackageRemoteVersion(
   if (!approved) return undefined;
   const { updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
   if (!updateUrl) return undefined;
-  const isSettled = async ({ packageVersionId = '', publishedAt }: Pointer) => {
+  const needsNoInstall = async ({ packageVersionId = '', publishedAt }: Pointer) => {
     const stored = await PackageVersions(dataContext).get(packageVersionId);
-    // No release has the id of a dev version, so only somebody in its way has stored one there.
+    // A dev version is replaced: it has a release's id only if somebody wants to keep that release out.
     if (stored && stored.versionTag !== 'dev') return true;
     const releasedAt = timeOf(publishedAt);
     return !(await releaseSaveOptions(dataContext, approved, packageVersionId, releasedAt));
   };
-  const release = await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http, isSettled);
+  const release = await checkPackageRemoteForNewVersion(
+    packageId,
+    updateUrl,
+    tag,
+    http,
+    needsNoInstall,
+  );
   return release && installRemotePackageVersion(dataContext, release);
 }
 
@@ -55,7 +61,7 @@ export function installRemotePackageVersion(
     const releasedAt = timeOf(payload.createdAt);
     const options = await releaseSaveOptions(dataContext, row, packageVersionId, releasedAt);
     if (!options) throw new Error(`v${version} was deleted here after its release`);
-    // The author chooses the id, and could name a selected version that has yet to come here.
+    // The feed's author chooses the id, and could take that of the selected version to get its privileges.
     const isChosen = !dataContext.groupId && row.activePackageVersionId === packageVersionId;
     const { manifest } = parseIsolatedPackageArtifact(unpacked.packageBundle);
     if (isChosen && manifest.executionMode === 'privileged')

@@ -88,7 +88,7 @@ export async function importExistingPackage(
   if (!packageId || !hasIdForm(packageId)) throw new Error(notAPackage(localPath));
   const name = options.displayName || info.name;
   return register(dataContext, deps, { packageId, name, localPath }, options, () => ({
-    // The folder's name is not taken: by that, a co-author would rename the app for the whole group.
+    // Without a name from the user the row keeps its own: the folder's would rename the app for the whole group.
     ...(options.displayName && { name }),
     ...(description && { description }),
     ...(remoteRepo && { remoteRepo }),
@@ -112,7 +112,7 @@ export async function clonePackage(
     : deps.resolvePath(deps.packagesRootDir, folderNameOf(address));
   await makeFolder(deps, localPath, async (folder) => {
     await deps.shell.exec('git', ['clone', '--', address, folder]);
-    // Done before the folder takes its place: one without an id would bar every later try.
+    // The id is added before the folder is moved into place: one there without an id would fail every later try.
     const { packageId = '' } = await describeFolder(deps, folder);
     if (!hasIdForm(packageId)) await editPackageJson(deps, folder, newid());
     if (!skipBuild) await installAndBuild(deps, folder);
@@ -145,9 +145,9 @@ async function register(
   await inPackageTurn(dataContext, packageId, async () => {
     const packages = Packages(dataContext);
     const stored = await packages.get(packageId);
-    // A Writer's own row gives way: they can add one under any id, with a key and a feed of their choosing.
-    const isWritersOwn = stored && !(await isSelectionApproved(stored, dataContext));
-    const existing = isWritersOwn ? await readLastApproved(packages, packageId) : stored;
+    // A row that no Admin has approved is ignored: any Writer can add one, with a key and a feed of their choosing.
+    const isApproved = !stored || (await isSelectionApproved(stored, dataContext));
+    const existing = isApproved ? stored : await readLastApproved(packages, packageId);
     const publishPublicKey =
       existing?.publishPublicKey.trim() ||
       (await ensurePackageSigningKey({
@@ -162,7 +162,7 @@ async function register(
         getKeySeed: getKeySeed && (() => getKeySeed(packageId)),
       }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
-    // A selection runs only under an Admin's signature, which a Writer's save would replace for everybody.
+    // A row that selects a version is left to Admins: under a Writer's signature, that could stop for everybody.
     const isSelected = existing?.activePackageVersionId !== undefined;
     if (!isSelected || (await hasRole(dataContext, GroupMemberRole.Admin))) {
       const row: Unsigned<Package> = {
@@ -170,9 +170,9 @@ async function register(
         ...changesOf(existing),
         publishPublicKey,
       };
-      // The row may just not have come to this device yet, with the release that the others run.
+      // A new personal row yields to one from another device, which may be on its way with a release selected.
       const decidedBy = existing || dataContext.groupId ? ASKED : UNASKED;
-      // Signed anew as it is, it would overrule whoever has pinned or removed the package since.
+      // An unchanged row is not signed again: that would overrule whoever has pinned or removed the package since.
       if (!existing || !deepEqual(row, stored))
         await packages.signAndSave(row, { ...decidedBy, restoreIfDeleted: true });
     }

@@ -108,9 +108,8 @@ export async function installAllPackageBundles(
 }
 
 /**
- * Whether the user works on the package in this store. Their folders serve all their stores, so a
- * member who adds a row with its id would else be sent their builds, unreleased ones too. A release
- * does not tell: anybody can add one that the user has published.
+ * Whether the user works on the package in this store: they have chosen a folder for it here, or stored a dev version.
+ * Only then are their builds stored here. Otherwise any member could add a row with the package's id, and be sent them.
  */
 export async function hasUsersBuilds(
   dataContext: DataContext,
@@ -151,7 +150,7 @@ export async function loadAndCapture(
   const options = { force: true, localPath, packageVersionId };
   const loaded = await packageLoaderOf(dataContext).loadPackage(row, options);
   const appNavs = declaredAppNavs(dataContext, packageId, packageVersionId, loaded);
-  // Read anew: the load corrects a number that was raised without a build.
+  // The load may have changed the row: a dev version takes the number that its build has.
   const current = (await PackageVersions(dataContext).get(packageVersionId)) ?? packageVersion;
   if (!appNavs || deepEqual(appNavs, current.appNavs)) return { packageVersion: current, loaded };
 
@@ -163,7 +162,7 @@ export async function loadAndCapture(
   };
 }
 
-/** A package that waits for a contract has declared its apps too. */
+/** The apps that a loaded version declares, also one that cannot run yet because it waits for a contract. */
 export function declaredAppNavs(
   dataContext: DataContext,
   packageId: string,
@@ -223,22 +222,24 @@ async function installBuild(
   const { packageVersion, loaded } = needsLoad
     ? await loadAndCapture(dataContext, stored, localPath)
     : { packageVersion: stored, loaded: undefined };
-  const selection = { description, localPath, skipResolve, resolveOnlyWhenActivated: isSameBuild };
+  const selection = { description, localPath, skipResolve, keepsDevicesChoice: isSameBuild };
   await select(dataContext, packageVersion, selection);
   const unchanged = isSameBuild && deepEqual(packageVersion.appNavs, stored.appNavs);
   return { packageVersion, loaded, unchanged };
 }
 
+/** Selects the build on this device, and for the whole store if that has no selection yet. */
 async function select(
   dataContext: DataContext,
   { packageId, packageVersionId }: PackageVersion,
-  options: InstallBundlesOptions & { description?: string; resolveOnlyWhenActivated: boolean },
+  options: InstallBundlesOptions & { description?: string; keepsDevicesChoice: boolean },
 ): Promise<void> {
   const before = await Packages(dataContext).get(packageId);
   if (!before) return;
   const isFirst = !before.activePackageVersionId;
   const isAdmin = await hasRole(dataContext, GroupMemberRole.Admin);
-  // A reload neither approves a Writer's row, with its key and feed, nor takes an approval away.
+  // An Admin signs only a row that an Admin has signed: anything else would approve a Writer's key and feed.
+  // Others sign only a row without a selection: on any other, their signature would end an Admin's approval.
   const maySign = isAdmin ? await isPackageRowAdminSigned(before, dataContext) : isFirst;
   const selects = isFirst && isAdmin && maySign;
   const description = (maySign && options.description) || before.description;
@@ -255,10 +256,10 @@ async function select(
       : before;
 
   if (options.skipResolve) return;
-  if (isFirst || !options.resolveOnlyWhenActivated) {
+  if (isFirst || !options.keepsDevicesChoice) {
     await updatePackagePrefs(packageId, { activePackageVersionId: packageVersionId }, dataContext);
   }
-  // The chosen version runs again in any case: a build that was loaded to learn its apps has taken its place.
+  // The chosen version is loaded again in any case: a build that was loaded to learn its apps has taken its place.
   const { localPath } = options;
   await resolveDevicePackageVersion(row, dataContext, {
     force: true,

@@ -63,7 +63,10 @@ export async function readPackagePrefs(
   return variable() ?? {};
 }
 
-/** A member that the patch sets to nothing is removed. A pinned device keeps its version. */
+/**
+ * Changes this device's choices for a package. A member that the patch sets to `undefined` is removed. A pinned device
+ * keeps its version, unless the patch has `pinned` too.
+ */
 export async function updatePackagePrefs(
   packageId: string,
   patch: PackagePrefs,
