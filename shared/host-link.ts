@@ -9,8 +9,8 @@ import { errorMessage } from '../sdk/util/errors';
 import { LOOPBACK_ADDRESS, WEBSOCKET_LIMITS } from './loopback-wire';
 import { TAKES_ATTACHMENTS } from './socket-attachments';
 import {
-  answerCallTable,
-  bindCallTable,
+  answerRemoteCalls,
+  bindRemoteCalls,
   failOpenCalls,
   isErrorAnswer,
   sendCall,
@@ -55,7 +55,7 @@ export class HostLink {
     this.#socket.on('connect', () => this.#handleConnection());
     this.#socket.on('disconnect', () => this.#handleDisconnection());
     this.#socket.on('connect_error', (error) => this.#handleConnectError(error));
-    answerCallTable(this.#socket, rpcClientCalls);
+    answerRemoteCalls(this.#socket, rpcClientCalls);
   }
 
   dispose(): void {
@@ -79,7 +79,7 @@ export class HostLink {
     this.#admittedToken = this.#presentedToken;
     const { registerTransport = registerHostContractTransport } = this.#options;
     this.#unregisterTransport = registerTransport(socketIoContractTransport(this.#socket));
-    bindCallTable(rpcServerCalls, (name, args) => this.#callHost(name, args));
+    bindRemoteCalls(rpcServerCalls, (name, args) => this.#callHost(name, args));
     this.#connected(true);
     notifyClientConnected();
   }

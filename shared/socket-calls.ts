@@ -74,25 +74,25 @@ export function answerCalls(
   return () => void socket.off(name, listener);
 }
 
-/** Answers every name of a remote-call table, with the handler that it holds when a call arrives. */
-export function answerCallTable(socket: CallSocket, table: object): void {
-  for (const name of Object.keys(table)) {
+/** Answers the other end's calls with these handlers, which may be replaced later. */
+export function answerRemoteCalls(socket: CallSocket, handlersByName: object): void {
+  for (const name of Object.keys(handlersByName)) {
     answerCalls(
       socket,
       name,
-      (args) => Reflect.get(table, name)(...args),
+      (args) => Reflect.get(handlersByName, name)(...args),
       (error) => console.error(`Remote call ${name} failed:`, error),
     );
   }
 }
 
-/** Replaces every entry of a remote-call table with a sender. */
-export function bindCallTable(
-  table: object,
+/** Makes each of these functions send its call to the other end. */
+export function bindRemoteCalls(
+  functionsByName: object,
   send: (name: string, args: unknown[]) => Promise<unknown>,
 ): void {
-  for (const name of Object.keys(table)) {
-    Reflect.set(table, name, (...args: unknown[]) => send(name, args));
+  for (const name of Object.keys(functionsByName)) {
+    Reflect.set(functionsByName, name, (...args: unknown[]) => send(name, args));
   }
 }
 

@@ -29,7 +29,7 @@ async function tableMethodCall(
   return method.apply(table, args);
 }
 
-/** A read that crosses a group's removal must not open it: it would be listed and synchronised again. */
+/** Opens the store, unless its group was removed: a late call would have that listed and synchronised again. */
 async function openStore(dataContextId: string): Promise<DataContext> {
   const userContext = await getUserContext();
   const { userId, userDataContext, groupDataContexts } = userContext;

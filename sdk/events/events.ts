@@ -51,7 +51,10 @@ const filtersByListener = new Map<Listener, EventFilter>();
 // What the host forwards must never be sent back to it.
 if (isClient) rpcClientCalls.emitEvent = (event) => emit(event, true);
 
-/** A remote client hears the host's events by name; a filter sees only what arrives anyway. */
+/**
+ * Hears the events of one name, or all that a filter accepts. In the window, only a name makes the host send its
+ * events: a filter sees what others have asked for.
+ */
 export function subscribe<Data = unknown>(
   nameOrFilter: string | EventFilter,
   handler: EventHandler<Data>,

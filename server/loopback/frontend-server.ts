@@ -18,7 +18,7 @@ import '../../sdk/events/client-interests'; // answers the calls by which client
 import { rpcClientCalls, rpcServerCalls } from '../../sdk/events/rpc';
 import { HOST_PROOF_PATH, hostProof } from '../../shared/host-proof';
 import { LOOPBACK_ADDRESS, MAX_MESSAGE_BYTES, WEBSOCKET_LIMITS } from '../../shared/loopback-wire';
-import { answerCallTable, bindCallTable } from '../../shared/socket-calls';
+import { answerRemoteCalls, bindRemoteCalls } from '../../shared/socket-calls';
 import { socketIoContractTransport } from '../../shared/socket-contract-transport';
 import { MachineFault } from '../base/machine-faults';
 import { broadcastCall } from './broadcast';
@@ -69,7 +69,7 @@ export async function setupFrontendServer(
   cutOffStrangers(httpServer, server);
   server.use(admissionByToken());
   server.on('connection', (socket) => serveClient(socket, options));
-  bindCallTable(rpcClientCalls, (name, args) =>
+  bindRemoteCalls(rpcClientCalls, (name, args) =>
     broadcastCall(server.sockets.sockets.values(), name, args),
   );
 
@@ -145,7 +145,7 @@ function serveClient(socket: Socket, options: FrontendServerOptions): void {
       peekUserContext,
       resolveVariable: options.resolveVariable,
     });
-  answerCallTable(socket, rpcServerCalls);
+  answerRemoteCalls(socket, rpcServerCalls);
   socket.on('disconnect', () => router.dispose());
 }
 

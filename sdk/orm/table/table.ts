@@ -137,7 +137,7 @@ export class Table<T extends Row = Row> {
     return this.#writeAndReport('save', ids, () => dataSource.bulkSave!(records, options));
   }
 
-  /** Holds back the chain's reports of this operation as our own, until it is cleared. */
+  /** Takes the chain's reports of this operation for this table's own write, until `clearLocalOperation`. */
   setLocalOperation(id: string, op: DataOperation): void {
     this.#ownWrites.begin(id, op);
   }
@@ -200,7 +200,7 @@ export class Table<T extends Row = Row> {
     const reporter = layers.find((layer) => layer instanceof SubscribableDataSource);
     reporter?.dataChangedEmitter.follow((event: DataChangedEvent<T>) => {
       const isOwn = this.#ownWrites.claim(this.getRecordId(event.dataObject), event);
-      if (!isOwn) this.#emit({ ...event, source: 'remote' });
+      if (!isOwn) this.#emitAsRemote([event]);
     });
     return reporter !== undefined;
   }
@@ -255,6 +255,7 @@ export class Table<T extends Row = Row> {
     }
   }
 
+  /** Reports writes that did not go through this table object, also those of this device. */
   #emitAsRemote(events: readonly DataChangedEvent<T>[]): void {
     for (const event of events) this.#emit({ ...event, source: 'remote' });
   }
