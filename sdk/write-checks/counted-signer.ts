@@ -44,9 +44,9 @@ export async function signerBehind(
 ): Promise<GroupSigner> {
   const { Writer } = GroupMemberRole;
   const counted = groupSigner(await authorityOf(dataContext), row, ownerId);
-  // Somebody else may have been given a role under a key that the owner has had.
-  const isOwners = !ownerId || counted?.signer === ownerId;
-  if (counted && isOwners && counted.signerRole >= Writer) return counted;
+  // Somebody else may have been given a role under a key that the row's owner has had.
+  const isSignedByOwner = !ownerId || counted?.signer === ownerId;
+  if (counted && isSignedByOwner && counted.signerRole >= Writer) return counted;
   const publicKey = isVouchedFor ? signedByKey(row) : undefined;
   const member = publicKey && (await formerMember(dataContext, publicKey, ownerId));
   if (member) return { signer: member.userId, signerRole: Writer };
@@ -77,7 +77,7 @@ async function formerMember(
   return hasHadBoth ? member : undefined;
 }
 
-/** The key may be neither the first that they had nor the last. Only a hand-over of that key is worth checking. */
+/** Finds the user who once had this key, by the hand-overs in their profile. */
 async function findEarlierHolder(group: DataContext, publicKey: string) {
   const { userRows } = await authorityOf(group);
   const [userId] =

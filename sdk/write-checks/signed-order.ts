@@ -1,4 +1,8 @@
-import { deletedSignedAt, packageApprovalTables } from '../data/signing/signing-stamp';
+import {
+  deletedSignedAt,
+  packageApprovalTables,
+  raiseDeletedSignedAt,
+} from '../data/signing/signing-stamp';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheckOptions } from '../orm/types';
 
@@ -18,7 +22,7 @@ export async function checkSignedOrder(
   const refusal = (reason: string) => writeNotAuthorized(tableName, reason);
   const isApproval = packageApprovalTables.has(tableName);
   if (!incoming) {
-    if (isApproval) await deletedSignedAt(tableName, options, stored);
+    if (isApproval) await raiseDeletedSignedAt(tableName, options, stored);
     return;
   }
   if (isApproval && incoming.signedContextId !== options.dataContext.groupId) {

@@ -41,9 +41,9 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
   const tableId = packageScopedTableId(packageId, name);
   const refusal = (reason: string) => writeNotAuthorized(tableName, reason);
   // A row's owner may have signed it with the fields of another version, but always with this key.
-  const isOfAnyVersion = hasOtherVersions(metaData);
+  const mayHaveOtherFields = hasOtherVersions(metaData);
   const fields = metaData.fields.filter(
-    (field) => !isOfAnyVersion || signedKey?.includes(field.name),
+    (field) => !mayHaveOtherFields || signedKey?.includes(field.name),
   );
 
   function orRefuse<Result>(reason: string, compute: () => Result): Result {
@@ -77,7 +77,7 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     const form = orRefuse("the row doesn't fit the table", () =>
       signedPackageRowForStorage({ ...metaData, fields }, incoming, undefined, stored),
     );
-    const expected = isOfAnyVersion ? { ...incoming, ...form } : form;
+    const expected = mayHaveOtherFields ? { ...incoming, ...form } : form;
     if (canonicalJSONString(expected) !== canonicalJSONString(incoming)) {
       throw refusal('the signed row differs from its stored form');
     }

@@ -48,7 +48,7 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   const personalContext = dataContext.userContext.userDataContext;
   const record = await recordOf(incoming, personalContext);
   const isOwn = recordId === personalContext.userContext.userId;
-  // We must be warned of another key that was let in under our own id, which only the anchors' answer does.
+  // Another key that was let in under our own id is put to the anchors: only their answer warns us of it.
   const isWarning = isOwn && incoming.publicKey === grantedKey;
   if (grantedKey && record && !isWarning && !canJudge(record, incoming, grantedKey)) {
     takeAnchors(incoming, existing ?? (hasSignedUserAnchors(incoming) ? incoming : {}));

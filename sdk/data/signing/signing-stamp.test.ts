@@ -4,7 +4,7 @@ import { notesMetaData } from '../../../test/support/notes-table';
 import { testUserContext } from '../../../test/support/user-context';
 import { FieldType } from '../../orm/types';
 import { newid } from '../../util/ids';
-import { deletedSignedAt, signingStamp } from './signing-stamp';
+import { raiseDeletedSignedAt, signingStamp } from './signing-stamp';
 
 const AHEAD = Date.now() + 3_600_000;
 
@@ -33,12 +33,12 @@ test('an approval made again outranks its deleted row, whose floor is never lowe
   const { table, dataContext } = await signedTable('Packages', groupId);
   const options = { dataContext, recordId: newid() };
   await Promise.all(
-    [AHEAD, 5].map((signedAt) => deletedSignedAt('Packages', options, { signedAt })),
+    [AHEAD, 5].map((signedAt) => raiseDeletedSignedAt('Packages', options, { signedAt })),
   );
   assert.deepEqual(await signingStamp(table, { noteId: options.recordId }), {
     signedAt: AHEAD + 1,
     signedContextId: groupId,
   });
   const personal = { ...options, dataContext: dataContext.userContext.userDataContext };
-  assert.equal(await deletedSignedAt('Packages', personal, { signedAt: AHEAD }), 0);
+  assert.equal(await raiseDeletedSignedAt('Packages', personal, { signedAt: AHEAD }), 0);
 });

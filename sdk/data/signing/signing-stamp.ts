@@ -54,14 +54,18 @@ export async function signingStamp<T extends Row>(
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
 }
 
-/**
- * The highest `signedAt` that this device has seen on a deleted approval row, raised first by
- * `deletedRow`. It keeps an older copy of that row from bringing the approval back.
- */
-export async function deletedSignedAt(
+type RecordPlace = Pick<TableWriteCheckOptions, 'dataContext' | 'recordId'>;
+
+/** The latest `signedAt` that this device has seen on a deleted approval row. No older copy may bring that back. */
+export function deletedSignedAt(tableName: string, place: RecordPlace): Promise<number> {
+  return raiseDeletedSignedAt(tableName, place, undefined);
+}
+
+/** Notes when a deleted approval row was signed. Answers the latest such time, see `deletedSignedAt`. */
+export async function raiseDeletedSignedAt(
   tableName: string,
-  { dataContext, recordId }: Pick<TableWriteCheckOptions, 'dataContext' | 'recordId'>,
-  deletedRow?: { signedAt?: unknown },
+  { dataContext, recordId }: RecordPlace,
+  deletedRow: { signedAt?: unknown } | undefined,
 ): Promise<number> {
   if (!dataContext.groupId) return 0;
   const variables = PersistentVars(dataContext.userContext.userDataContext);
