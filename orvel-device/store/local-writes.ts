@@ -13,9 +13,9 @@ import { isWithinLimits } from './change-limits';
 import type { Commit } from './commit';
 import { tryRowWrite } from './row-failure';
 import {
+  authorTimeFromRow,
   DEFINITIONS_TABLE,
   DEVICES_TABLE,
-  dictatedTime,
   isSignedRow,
   isWrittenWhole,
   staysOnDevice,
@@ -26,7 +26,10 @@ import type { RecordState } from './tracked-rows';
 /** What a device's owner says of it. A first sighting by somebody else must not take these away. */
 const DEVICE_STATEMENTS = ['ownerSignature', 'reachability'];
 
-/** The other devices are mostly back by then. Whoever has lost them must not find an old one and lose years. */
+/**
+ * How long the settings made on a new device yield to those of the user's other devices, which may still be on their
+ * way. Later on, an old device that turns up again must not undo years of settings.
+ */
 const SETTINGS_STAY_WEAK_MS = 7 * 24 * 60 * 60 * 1000;
 
 const EARLIEST_DATE = new Date('0000-01-01T00:00:00.000Z');
@@ -41,8 +44,8 @@ export function saveRecord(
 ): Row {
   const { rows, tableName, stored } = record;
   // A signed row is recorded as it was given, also with fields that only other releases have.
-  const isOfAnyVersion = isSignedRow(rows, given) && hasOtherVersions(rows.metaData);
-  const row = isOfAnyVersion
+  const mayHaveOtherFields = isSignedRow(rows, given) && hasOtherVersions(rows.metaData);
+  const row = mayHaveOtherFields
     ? rows.declaredPartOf(given)
     : withUneditedFields(record, given, options);
   if (stored && options.insertOnly) return stored;
@@ -54,10 +57,10 @@ export function saveRecord(
       `${nameOf(record)} was deleted; save it with restoreIfDeleted to bring it back`,
     );
   }
-  const dictated = dictatedTime(rows, row, rows.store.groupId !== undefined);
+  const timeFromRow = authorTimeFromRow(rows, row, rows.store.groupId !== undefined);
   // Where roles decide which version stands, the later one may count for nothing.
   const isInVain = rows.isRanked && !stored && latest?.op === 'set';
-  if (dictated !== undefined && latest && dictated < latest.createdAt && !isInVain) {
+  if (timeFromRow !== undefined && latest && timeFromRow < latest.createdAt && !isInVain) {
     // Every other device would keep the later version, so this one does too.
     if (stored) return stored;
     throw new Error(`${nameOf(record)} has a later version than the one being saved`);
@@ -69,8 +72,8 @@ export function saveRecord(
   const asStored = storedFormOf(record, written);
   if (!stored || !isRecordedByField(record, options)) {
     const weakInsert = options.weakInsert && !isDecision(record, options);
-    const whole = isOfAnyVersion ? given : withUnshownValues(record, asStored);
-    recordWholeRow(commit, record, whole, dictated, { ...options, weakInsert });
+    const whole = mayHaveOtherFields ? given : withUnshownValues(record, asStored);
+    recordWholeRow(commit, record, whole, timeFromRow, { ...options, weakInsert });
     return written;
   }
   // Edited fields are recorded also where they change nothing here: on another device they may.
@@ -149,12 +152,12 @@ export function recordWholeRow(
   commit: Commit,
   record: RecordState,
   row: Row,
-  dictated: number | undefined,
+  timeFromRow: number | undefined,
   { weakInsert, writtenAt }: SaveOptions,
 ): void {
-  const isWeak = weakInsert && dictated === undefined && !hasHistory(record);
+  const isWeak = weakInsert && timeFromRow === undefined && !hasHistory(record);
   const weakTime = isWeak ? weakWriteTime(record, row) : undefined;
-  const createdAt = dictated ?? weakTime ?? nextWriteTime(record, writtenAt ?? commit.writeTime);
+  const createdAt = timeFromRow ?? weakTime ?? nextWriteTime(record, writtenAt ?? commit.writeTime);
   const value = valueToText(row);
   const whole = wholeRowOf(record.active);
   if (whole?.createdAt === createdAt && whole.value === value) return;

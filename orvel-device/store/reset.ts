@@ -8,7 +8,7 @@ import type { Commit } from './commit';
 import { deleteSupersededChanges } from './compaction';
 import { recordFields, recordWholeRow } from './local-writes';
 import { tryRowWrite } from './row-failure';
-import { dictatedTime, isWrittenWhole, type NamedTable, staysOnDevice } from './table-kinds';
+import { authorTimeFromRow, isWrittenWhole, type NamedTable, staysOnDevice } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
 import { openIfBuildable, openTrackedStore, unsyncedTableNames } from './tracked-tables';
 
@@ -74,8 +74,9 @@ async function settleAlteredRow(
   const { rows, recordId, stored, active } = record;
   const folded = foldIfPossible(rows.withoutMisfits(active));
   if (!stored || !folded) return;
-  const dictated = dictatedTime(rows, stored, rows.store.groupId !== undefined);
-  const isOutdated = dictated !== undefined && dictated < (wholeRowOf(active)?.createdAt ?? 0);
+  const timeFromRow = authorTimeFromRow(rows, stored, rows.store.groupId !== undefined);
+  const isOutdated =
+    timeFromRow !== undefined && timeFromRow < (wholeRowOf(active)?.createdAt ?? 0);
   const passes = (row: Row) =>
     check?.(folded, row, { dataContext, recordId }).then(
       () => true,
@@ -85,7 +86,7 @@ async function settleAlteredRow(
   rows.store.commit((commit) => {
     const current = rows.readRecord(recordId);
     if (!deepEqual([current.stored, current.active], [stored, active])) return;
-    if (isKept) recordWholeRow(commit, current, stored, dictated, {});
+    if (isKept) recordWholeRow(commit, current, stored, timeFromRow, {});
     else tryRowWrite(() => commit.writeFoldedRow(current, folded));
   });
 }
@@ -108,6 +109,6 @@ async function recordUntrackedRows(rows: TrackedRows): Promise<void> {
 function recordIfUntracked(commit: Commit, record: RecordState): void {
   const { rows, tableName, stored, active, held } = record;
   if (!stored || staysOnDevice(tableName, stored) || active.length + held.length > 0) return;
-  const dictated = dictatedTime(rows, stored, rows.store.groupId !== undefined);
-  recordWholeRow(commit, record, stored, dictated, { weakInsert: true });
+  const timeFromRow = authorTimeFromRow(rows, stored, rows.store.groupId !== undefined);
+  recordWholeRow(commit, record, stored, timeFromRow, { weakInsert: true });
 }

@@ -74,10 +74,14 @@ export function needsRowToJudgeDelete(tableName: string): boolean {
 }
 
 /**
- * The author time that a row dictates, so that the higher version or the later signature wins
- * and nobody can pass an old one off as new. Signatures order nothing in the personal store.
+ * The author time that a row bears itself: a definition's version number, or when a group's row was signed. Nobody can
+ * pass an old version off as new by that. Signatures order nothing in the personal store.
  */
-export function dictatedTime(table: NamedTable, row: Row, isInGroup: boolean): number | undefined {
+export function authorTimeFromRow(
+  table: NamedTable,
+  row: Row,
+  isInGroup: boolean,
+): number | undefined {
   if (table.tableName === DEFINITIONS_TABLE) return Number(row.versionNumber ?? 0);
   const { signedAt } = row;
   return isInGroup && isSignedRow(table, row) && typeof signedAt === 'number'

@@ -31,6 +31,7 @@ export class SyncEngine {
   readonly gaps: GapChecks;
   readonly #userContext: UserContext;
   readonly #rules: SyncRules;
+  /** Whether a device hears of a store's news at once: see `StoreElections`. */
   readonly #isPartner: (storeId: string, deviceId: string) => boolean;
   readonly #links = new Set<SyncLink>();
   readonly #storesById = new Map<string, OpenStore>();
@@ -213,7 +214,7 @@ export class SyncEngine {
 
   /** Other stores may be shared now, and a device that has become a Writer has more to give. */
   #reshareSoon(): void {
-    // Pulls after this turn: those who keep the authority have yet to hear of the commit.
+    // Waits until every listener has heard of the commit: one of them renews the roles that a pull goes by.
     queueMicrotask(() => void this.#pullAll({ onlyIfChanged: true }));
   }
 

@@ -62,8 +62,8 @@ export interface ApplyOptions {
 
 interface WriteOptions {
   finish?: Finish;
-  /** False for what comes from below Writer: anybody could fill the store with forgeries. */
-  holdsRefused?: boolean;
+  /** Refused changes are held only if a Writer has sent them: anybody else could fill the store with forgeries. */
+  isFromWriter?: boolean;
   onCollisions?: (verdicts: Verdict[]) => void;
 }
 
@@ -175,7 +175,7 @@ async function applyPart(
   if (tableName === DEVICES_TABLE && context.store.groupId) {
     await dropExcessDevices(context, rows, records);
   }
-  const options = { finish, holdsRefused: isWriter };
+  const options = { finish, isFromWriter: isWriter };
   const cause = { sourceDeviceId: deviceId, pause: pauseAfterSteps };
   const hasDropped = await writeRecords(context, tracked, records, cause, options);
   return hasDeferred || hasDropped;
@@ -187,7 +187,7 @@ async function writeRecords(
   { source: { rows } }: TrackedTable,
   records: ChangesByRecordId,
   cause: ApplyCause,
-  { finish, holdsRefused = true, onCollisions }: WriteOptions,
+  { finish, isFromWriter = true, onCollisions }: WriteOptions,
 ): Promise<boolean> {
   const { store } = context;
   const check = writeCheckOf(context, rows);
@@ -210,20 +210,20 @@ async function writeRecords(
         for (const id of recordIdsByTableName.get(rows.tableName) ?? []) writtenMeanwhile.add(id);
       });
       try {
-        await judgeAll(context, check, judged, holdsRefused, cause.pause);
+        await judgeAll(context, check, judged, isFromWriter, cause.pause);
         await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
       } finally {
         stopWatching();
       }
     } else judged.forEach(acceptAll);
-    for (const verdict of holdsRefused ? [] : verdicts) {
+    for (const verdict of isFromWriter ? [] : verdicts) {
       if (dropRefusedArrivals(verdict)) hasDropped = true;
     }
 
     // From here to the commit there is no wait, so the other verdicts still hold.
     recordIds = recordIds.filter((id) => writtenMeanwhile.has(id));
     const current = verdicts.filter(({ record }) => !writtenMeanwhile.has(record.recordId));
-    // Asked before the transaction, in which a read goes by a connection that each commit makes forget.
+    // Read before the transaction: inside, a read uses another connection, whose cache each commit empties.
     const hasEntries = store.db.getSync('SELECT 1 FROM SyncRecoveryQueue LIMIT 1') !== undefined;
     const collisions = store.commit(
       (commit) => {

@@ -23,8 +23,8 @@ export interface Verdict {
   /** In a ranked table: whether one of the versions stands. If none does, the row stays as it is. */
   hasValid?: boolean;
   /**
-   * What each former Admin has signed last about another member, without the right to it, and an Admin's next profile. Others
-   * that wait are held only if a Writer has sent them.
+   * The waiting changes that are held whoever has sent them: the last that each former Admin has signed about another
+   * member, and an Admin's next profile. All others are held only if a Writer has sent them.
    */
   heldFromAnybody?: readonly Change[];
   /** Why a waiting change was refused. Absent when it only waits for its row, or for proof. */
@@ -151,7 +151,7 @@ class RecordCheck {
     try {
       const row = fold(verdict.record.rows.withoutMisfits(active));
       if (row && changes.some(isWholeRow)) assertDatedRightly(verdict.record, whole, row);
-      // What is held came from Writers alone.
+      // In the tables that are judged here, changes are held only if a Writer has sent them.
       const isVouchedFor =
         this.#options.isVouchedFor || !changes.some((change) => verdict.arrivals.includes(change));
       const options = { ...this.#options, isVouchedFor, recordId };

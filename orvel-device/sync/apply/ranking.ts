@@ -8,7 +8,7 @@ import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { checkGroupMember } from '../../../sdk/write-checks/group-members';
 import { activeOf, compareVersions, fold, foldIfPossible } from '../../store/active-set';
 import type { Change } from '../../store/change';
-import { DEFINITIONS_TABLE, dictatedTime } from '../../store/table-kinds';
+import { authorTimeFromRow, DEFINITIONS_TABLE } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
@@ -162,8 +162,8 @@ export function assertDatedRightly(
   { createdAt, tableName }: Change,
   row: Row,
 ): void {
-  const dictated = dictatedTime(rows, row, rows.store.groupId !== undefined) ?? createdAt;
-  if (dictated === createdAt) return;
+  const timeFromRow = authorTimeFromRow(rows, row, rows.store.groupId !== undefined) ?? createdAt;
+  if (timeFromRow === createdAt) return;
   const source = tableName === DEFINITIONS_TABLE ? 'version' : 'signature';
   throw writeNotAuthorized(tableName, `the change isn't dated like the row's ${source}`);
 }

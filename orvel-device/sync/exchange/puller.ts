@@ -83,13 +83,13 @@ export class Puller {
       ahead = await this.#askAhead(remote, page);
 
       const { through } = page;
-      const isWhole = page.ids
+      const isAllApplied = page.ids
         ? await this.#fetchAndApply(remote, bookmark, missingIds, through)
         : await this.#apply(remote, bookmark, withIds(offered, missingIds), {
             through,
             missingAsOf,
           });
-      if (!isWhole) return false;
+      if (!isAllApplied) return false;
     }
   }
 
@@ -121,7 +121,7 @@ export class Puller {
 
   /** Asks for the next page, so that the other device and the network work while we write this one. */
   async #askAhead(remote: RemoteStore, { through, isLast }: ListAnswer): Promise<PageAhead> {
-    // An empty page, for the end. It counts only if writing the last one has not moved us back.
+    // An empty page, which ends the pull unless writing the last one has moved our position back.
     if (isLast) return { after: through, page: { through } };
     const page = this.#list(remote, through, CATCH_UP_PAGE_SIZE);
     page.catch(() => {});
@@ -162,14 +162,14 @@ export class Puller {
   ): Promise<boolean> {
     const { store } = this.#context;
     const firstEarly = offered.findIndex((change) => isEarly(change, store));
-    const isWhole = firstEarly < 0;
-    const timely = isWhole ? offered : offered.slice(0, firstEarly);
+    const isAllTimely = firstEarly < 0;
+    const timely = isAllTimely ? offered : offered.slice(0, firstEarly);
     const finish = () => {
-      if (isWhole && through !== undefined) bookmark.moveTo(through);
+      if (isAllTimely && through !== undefined) bookmark.moveTo(through);
     };
     if (bookmark instanceof ReaderBookmark) {
       await this.#applyFromReader(remote, bookmark, timely, finish);
-      return isWhole;
+      return isAllTimely;
     }
     const changes = await remote.complete(timely);
     if (!(await isWritersDevice(this.#context, remote.peer))) return false;
@@ -187,7 +187,7 @@ export class Puller {
       await turn();
     }
     await this.#commit(parts.at(-1) ?? [], sender, options);
-    return isWhole;
+    return isAllTimely;
   }
 
   async #applyFromReader(

@@ -13,7 +13,7 @@ import {
   recordWholeRow,
   withUnshownValues,
 } from '../../store/local-writes';
-import { dictatedTime, isSignedRow } from '../../store/table-kinds';
+import { authorTimeFromRow, isSignedRow } from '../../store/table-kinds';
 import type { RecordState } from '../../store/tracked-rows';
 import type { TrackedTable } from '../../store/tracked-tables';
 import { type SyncContext, writeCheckOf } from '../context';
@@ -36,8 +36,8 @@ export async function keepLocal(
     assertUnchanged(kept, lost);
     if (lost) deleteRecord(commit, lost);
     commit.writeRow(kept, row);
-    const dictated = dictatedTime(source.rows, row, context.store.groupId !== undefined);
-    recordWholeRow(commit, kept, withUnshownValues(kept, row), dictated, {});
+    const timeFromRow = authorTimeFromRow(source.rows, row, context.store.groupId !== undefined);
+    recordWholeRow(commit, kept, withUnshownValues(kept, row), timeFromRow, {});
     closeEntry(commit, queued, entry);
   });
 }
