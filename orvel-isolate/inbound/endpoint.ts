@@ -20,7 +20,7 @@ export function createPackageEndpoint(
   request: ContractEndpointRequest,
 ): ContractProviderEndpoint {
   const { contractId, version } = request;
-  const followed: ContractResolution = {
+  const ofCurrentBuild: ContractResolution = {
     contractId,
     version,
     get tables() {
@@ -33,7 +33,7 @@ export function createPackageEndpoint(
       return served().resolution.events;
     },
   };
-  const subscriptions = createContractProviderEndpoint(followed, { notify: request.notify });
+  const subscriptions = createContractProviderEndpoint(ofCurrentBuild, { notify: request.notify });
   let isDisposed = false;
 
   function served(): ServedContract {
@@ -63,7 +63,7 @@ export function createPackageEndpoint(
         try {
           return await served().call(call, context);
         } catch (error) {
-          // The call is admitted anew: the next build may ask for another level.
+          // A build that was replaced before it began the call leaves it to the next, which admits the caller anew.
           if (!(error instanceof RetiredBuildError)) throw error;
         }
       }

@@ -117,7 +117,7 @@ function toolEntry(
   const { registry } = build.services.options;
   const handlerName = toolHandlerName(contract.contractId, contract.version, name);
   const label = `Tool '${name}'`;
-  // An older version may lack the tool or declare other fields, and every version lacks a private one.
+  // The tool as the requested version declares it: an older one may lack it, and none declares a private tool.
   const declared = registry
     .getProviderDefinition(contractId, version, packageId)
     ?.tools.find((each) => each.name === name);

@@ -50,7 +50,7 @@ function readCall(message: unknown, { services }: PackageBuild): ContractCall {
   return call;
 }
 
-/** A delivery acts for whoever has led to it. Of what comes from the host, nobody knows who that was. */
+/** Subscribes the package. A delivery acts for whoever has caused it, or for the user if that is not known. */
 function subscribe(call: ContractCall, { build, deliveries }: HostCallOrigin): Promise<void> {
   const { services } = build;
   const caller = ownCaller(services);
@@ -62,7 +62,7 @@ function subscribe(call: ContractCall, { build, deliveries }: HostCallOrigin): P
   });
 }
 
-/** Answers the endpoint too, which the caller disposes. */
+/** Sends the call to its provider. Answers the reply, and the endpoint for the caller to dispose. */
 async function send(
   call: ContractCall,
   build: PackageBuild,
@@ -98,7 +98,7 @@ async function send(
   }
 }
 
-/** The manifest says what a package may call, and whom. Nothing means whoever serves it in the host. */
+/** The provider that the manifest allows for this call. Nothing if the host is to find one. */
 function chooseProvider(call: ContractCall, build: PackageBuild): string | undefined {
   const { contractId, version, providerPackageId: named } = call;
   const { packageId, consumes } = build.manifest;
@@ -128,7 +128,7 @@ async function resolveEndpoint(
   try {
     return services.resolveEndpoint(request) ?? (await providerGateway.resolveEndpoint(request));
   } catch (error) {
-    // The gateway may have loaded the provider, but it never routes back to us.
+    // The gateway finds only providers in the host, but may have loaded the package that this runtime now has.
     const loadedMeanwhile = services.resolveEndpoint(request);
     if (loadedMeanwhile) return loadedMeanwhile;
     throw error;

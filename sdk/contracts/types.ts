@@ -132,6 +132,7 @@ export interface ActionPrincipal {
   userAccessLevel: number;
   /** The ceiling delegated to this chain of runs. */
   delegateAccessLevel?: number;
+  /** Holds all runs of the chain to that ceiling, and to this device and data context. */
   strictActionScope?: boolean;
   /** The admission level of the tool that runs under this principal. */
   callingToolAccessLevel?: number;
@@ -221,7 +222,7 @@ export interface ContractResolution extends ContractVersion {
   invokeTool?(toolName: string, args: unknown[]): unknown;
 }
 
-/** Finds the endpoint for a scope, which has no data context before sign-in. */
+/** Gives the live members of a contract version in a data context. Before sign-in there is none. */
 export type ContractResolver = (scope: {
   dataContext?: DataContext;
 }) => ContractResolution | Promise<ContractResolution>;

@@ -40,7 +40,7 @@ export async function guardedEndpoint(
   const guarded: ContractResolution = {
     ...resolution,
     ...(getVariable && { toolContext: { dataContextId: dataContext.dataContextId, getVariable } }),
-    // Asked a second time: admission waits, and a row or the provider can change meanwhile.
+    // Checked a second time: a row or the provider may have changed while the run was being admitted.
     async invokeTool(toolName, args) {
       await assertRunnable(toolName);
       assertLive();

@@ -26,7 +26,7 @@ export interface HostConnection {
   signal: AbortSignal;
 }
 
-/** What belongs to the time between two changes of the transport. */
+/** The time between two changes of the transport, and what is valid for just as long. */
 interface Period {
   end: AbortController;
   dataContextId?: Promise<string | undefined>;

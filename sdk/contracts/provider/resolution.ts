@@ -28,7 +28,7 @@ export function assertSameContract(resolution: ContractResolution, call: Contrac
   );
 }
 
-/** The given check is asked first, then the resolution's own. */
+/** Fails unless both the given check and the resolution's own permit the call. */
 export async function assertPermitted(
   resolution: ContractResolution,
   firstCheck: ContractPermissionCheck | undefined,
@@ -47,7 +47,7 @@ export async function sameUserContractPermissionCheck(
   return !!localUserId && localUserId === callerUserId;
 }
 
-/** Runs a tool whose argument fits its declaration or its own input schema. The tool gets it as it came. */
+/** Runs a tool if its argument fits the fields that the contract declares, or else the tool itself. */
 export function invokeDeclaredTool(
   resolution: ContractResolution,
   definition: ContractDefinition | undefined,

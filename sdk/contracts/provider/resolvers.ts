@@ -22,7 +22,7 @@ const resolversByContractKey = processState(
   () => new Map<string, ResolversByPackageId>(),
 );
 
-/** How providers that are not packages are found. Registering again replaces. */
+/** Registers the code in this process that answers a contract version, as for all system contracts. The last one counts. */
 export function registerContractResolver(
   contractId: string,
   version: number,

@@ -39,7 +39,7 @@ export function createLocalUserContextContractProviderRouter(
   const dataContextOf = async (dataContextId?: string) =>
     chooseDataContext(await getUserContext(), dataContextId);
 
-  // A request without a data context is one from before sign-in, and stays so if the user signs in meanwhile.
+  // Below, only a call from before sign-in has no data context, even if the user signs in while it is routed.
   return createContractProviderRouter(transport, {
     allowRequestedProvider: true,
 

@@ -19,17 +19,17 @@ import type {
 } from '../types';
 
 export interface ContractRouterOptions {
-  /** What is known of the caller before any call. Only this can bring an authority. */
+  /** What is known of the caller before any call. The authority of each call is taken from here alone. */
   context?: ContractCallContext;
   authorizeCall(
     call: ContractCall,
     context: ContractCallContext,
   ): Promise<ContractCallAuthorization>;
-  /** Asked once the answer is there, for it can take as long as the provider likes. Throws if the caller may not get it. */
+  /** Throws if the caller may not get the answer: they can lose their rights while the provider works on it. */
   authorizeAnswer?(call: ContractCall): Promise<void>;
   resolveProviderPackageId?(request: ContractEndpointRequest): Promise<string | undefined>;
   resolveEndpoint(request: ContractEndpointRequest): Promise<ContractProviderEndpoint>;
-  /** Whether a call's own `providerPackageId` is passed on as a request. */
+  /** Lets callers choose the provider, by the `providerPackageId` of their calls. */
   allowRequestedProvider?: boolean;
 }
 
@@ -125,7 +125,7 @@ class Router implements ContractProviderRouter {
     }
   }
 
-  /** Never authorised again: who has lost a right must still be able to stop listening. */
+  /** Ends a subscription. The caller is not authorised again, since who has lost a right must still be able to stop. */
   async #unsubscribe(id: string): Promise<void> {
     const attempt = this.#attemptsById.get(id);
     if (attempt) attempt.isGivenUp = true;
