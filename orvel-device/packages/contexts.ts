@@ -28,7 +28,7 @@ export async function hasRole(
   return !groupId || (await getUserRole(groupId, userContext.userId, userContext)) >= role;
 }
 
-/** Whether it is no dev version of a group, or an Admin has signed that: any Writer can store one in its place. */
+/** Whether a version can be trusted. A group's dev version needs an Admin's signature: any Writer can replace it. */
 export async function isApprovedVersion(
   version: PackageVersion,
   dataContext: DataContext,

@@ -57,7 +57,7 @@ export async function activateBestEligibleVersion(
   if (!best) return unmoved;
   const activePackageVersionId = best.packageVersionId;
   const select = async () => {
-    // Loading takes a while, in which others may have chosen. Signed over, their word would go with our role.
+    // Others may have chosen while this version was being loaded, and their choice stands.
     const current = await readApprovedPackage(dataContext, packageId);
     if (!current || !deepEqual(rulesOf(current), rulesOf(row))) return false;
     await Packages(dataContext).signAndSave({ ...current, activePackageVersionId }, UNASKED);
@@ -73,7 +73,7 @@ export async function activateBestEligibleVersion(
   }
 }
 
-/** All by which the next version is chosen: whoever pins the selected one leaves that as it is. */
+/** The settings that lead to the next version. To pin a package changes these, and not the selected version. */
 function rulesOf(row: Package) {
   const { activePackageVersionId, versionFollowRange, followVersionTags, publishPublicKey } = row;
   return { activePackageVersionId, versionFollowRange, followVersionTags, publishPublicKey };

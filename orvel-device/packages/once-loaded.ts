@@ -29,7 +29,7 @@ export async function onceLoaded<Result>(
 
 const UNLESS_IT_RUNS = { force: true, onlyIfChanged: true };
 
-/** One that only waits for a contract or for its files has not failed. */
+/** Fails if the version cannot be loaded. To wait for a contract or for files is no failure. */
 async function assertLoads(
   dataContext: DataContext,
   row: Package,

@@ -325,7 +325,7 @@ export class PackageManager {
       ? requireDataContext(this.#dataContext, fromDataContextId)
       : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
-    // The copy takes the version that the row names, which updates in Personal leave as it is.
+    // Only the version that the row selects is copied. Updates in the personal store have left that behind.
     if (!source.groupId) await activateBestEligibleVersion(source, { packageId });
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);
@@ -363,7 +363,7 @@ export function requireDataContext({ userContext }: DataContext, id: string): Da
   return found;
 }
 
-/** The host's working folder means nothing to a caller. */
+/** Refuses a relative path: the caller does not know the host's working folder. */
 function checkedPath(path: string): string {
   if (isAbsolute(path) || path.startsWith('~')) return path;
   throw new Error(`The folder must be absolute or begin with "~": ${path}`);

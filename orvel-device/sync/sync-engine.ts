@@ -196,7 +196,7 @@ export class SyncEngine {
     for (const link of this.#linksSharing(storeId)) {
       const { deviceId } = link.peer;
       if (!this.#isPartner(storeId, deviceId)) continue;
-      // Its own changes it reads back at its next poll, and passes by.
+      // A device is not told of its own changes: it passes them by at its next poll.
       if (news.every(({ sourceDeviceId }) => sourceDeviceId === deviceId)) continue;
       if (news.some(({ isLocal }) => isLocal)) link.announce(storeId);
       else link.announceAfterPull(storeId);
@@ -227,7 +227,7 @@ export class SyncEngine {
     );
   }
 
-  /** Neither waits for the pulls: a device on a slow line may take days to send its log. */
+  /** Pulls, and keeps the stores in order meanwhile: a device on a slow line may take days to send its log. */
   #poll(): void {
     void this.#pullAll();
     void this.#goThroughStores('upkeep', async (storeId) => {
@@ -239,7 +239,7 @@ export class SyncEngine {
     void this.#goThroughStores('daily check', (storeId) => this.gaps.checkIfDue(storeId));
   }
 
-  /** Leaves it out while the last round is under way. Never fails. */
+  /** Does the work in one store after another, unless the last such round is still under way. Never fails. */
   async #goThroughStores(name: string, work: (storeId: string) => Promise<void>): Promise<void> {
     if (this.#roundsUnderWay.has(name)) return;
     this.#roundsUnderWay.add(name);

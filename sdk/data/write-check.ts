@@ -39,7 +39,7 @@ export function writeNotAuthorized(tableName: string, reason: string): Error {
   return new Error(`${WRITE_NOT_AUTHORIZED}: ${tableName}: ${reason}`);
 }
 
-/** Anything else is a failure of the check itself, which says nothing about the write. */
+/** Whether a check has refused the write. Any other error is a failure of the check itself. */
 export function isWriteRefusal(error: unknown): boolean {
   return errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED);
 }

@@ -268,7 +268,7 @@ class Resolution {
     const hasChanged = !deepEqual(await this.#readChoices(), this.#choices);
     const lastStop = this.#readLastStop();
     if (hasChanged || (lastStop && lastStop !== this.#lastStop)) this.#isOvertaken = true;
-    // A second choice would overtake the later load in its turn, or start a package just stopped.
+    // Once overtaken, no other version is tried: it could replace a later load, or start a package just stopped.
     if (this.#isOvertaken) return false;
     this.triedIds.add(packageVersionId);
     const instance = await this.#loader.loadPackage(this.#row, {

@@ -162,7 +162,7 @@ async function register(
         getKeySeed: getKeySeed && (() => getKeySeed(packageId)),
       }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
-    // A row that selects a version is left to Admins: under a Writer's signature, that could stop for everybody.
+    // Only an Admin signs a row that selects a version: a Writer's signature could stop the app for everybody.
     const isSelected = existing?.activePackageVersionId !== undefined;
     if (!isSelected || (await hasRole(dataContext, GroupMemberRole.Admin))) {
       const row: Unsigned<Package> = {

@@ -28,8 +28,8 @@ const { CHANGE_TIMESTAMP_TOLERANCE_MS, CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceCon
 const MAY_HOLD_DATE = /__DATE|\\u00/;
 
 /**
- * Dated too far ahead to be taken now. Far changes stay here only if others have them too, and then all of
- * these go on from there: they would take nothing from each other until that time.
+ * Whether a change is dated too far ahead to be taken now. In a store that has such changes already, none is: all its
+ * devices go on from that date, or they would take nothing from each other until it comes.
  */
 export function isEarly(
   { changeId, tableName, createdAt }: Pick<Change, 'changeId' | 'tableName' | 'createdAt'>,
@@ -99,7 +99,7 @@ export async function selfVouching(
   );
 }
 
-/** A member can sign for any number of devices, and all others would keep and dial every one. */
+/** Drops a member's new devices beyond the limit: they can sign for any number, and all others would dial each. */
 export async function dropExcessDevices(
   { dataContext }: SyncContext,
   rows: TrackedRows,
@@ -118,7 +118,7 @@ export async function dropExcessDevices(
   }
 }
 
-/** Anybody can sign a profile for a person whom they have made up, or who has yet to join. */
+/** Whether the group has let in this user, or is open to all. Anybody can sign a profile for a made-up person. */
 async function mayHaveProfile({ dataContext }: SyncContext, userId: string): Promise<boolean> {
   const { publicRole } = await authorityOf(dataContext);
   return (

@@ -241,7 +241,7 @@ async function writeRecords(
   return hasDropped;
 }
 
-/** No other device would take a kept row from a Reader. That of a Writer keeps it for all. */
+/** Whether this device keeps rows edited since their delete. A Reader's does not: nobody would take them from it. */
 async function mayKeepEdits(
   { dataContext, store }: SyncContext,
   rows: TrackedRows,

@@ -19,10 +19,10 @@ export class OwnWrites<T> {
     else this.#writesById.set(id, { pending: [kind], committed: [] });
   }
 
-  /** Keeps the event, and says so, when a write under way can have caused it. */
+  /** Answers whether a write under way may have caused the event, and then keeps that. */
   claim(id: string, event: DataChangedEvent<T>): boolean {
     const writes = this.#writesById.get(id);
-    // What follows on ours is told after it.
+    // Events that follow one of ours are kept too, to be reported after it.
     const follows = writes && writes.committed.length > 0;
     if (!follows && !writes?.pending.some((kind) => causes(kind, event.op))) return false;
     writes.committed.push(event);
