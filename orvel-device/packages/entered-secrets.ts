@@ -80,12 +80,12 @@ async function findIntendedStore(
   return first;
 }
 
-/** One whose code is not here does not run, and must not keep the user waiting to save the secret. */
+/** The package's declared network use, if its code is here. The user does not wait for it to save the secret. */
 function readNetwork(store: DataContext, packageId: string) {
   return readDeclaredNetwork(store, packageId, readManifestHere).catch(() => undefined);
 }
 
-/** Whose releases the store takes, if the selected one is theirs: a row can name any publisher. */
+/** The publisher of the release that the store has selected. The row alone proves nothing: it can name any. */
 async function readPublisher(store: DataContext, packageId: string): Promise<string | undefined> {
   const row = await Packages(store).get(packageId);
   const version = row && (await readRequestedVersion(store, row));

@@ -3,7 +3,7 @@ import { decryptData, encryptData } from '../../sdk/crypto/boxes';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 
-/** Asked each time: the user's key changes when it is rotated. */
+/** Gives the user's secret key. It is called for each use, since a rotation changes the key. */
 export type SecretKeyProvider = () => string | Promise<string>;
 
 /** Answers the remote call that secret variables are saved through. Decrypting is never offered. */

@@ -14,7 +14,7 @@ export const MEMBERS_TABLE = 'GroupMembers';
 export const USERS_TABLE = 'Users';
 export const VARIABLES_TABLE = 'PersistentVars';
 
-/** Their rows decide who may read and write a group. */
+/** The tables whose rows decide who may read and write a group. */
 const AUTHORITY_TABLES = [USERS_TABLE, 'Groups', MEMBERS_TABLE];
 
 export const SIGNED_TABLES: ReadonlySet<string> = new Set([

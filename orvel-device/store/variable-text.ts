@@ -20,7 +20,7 @@ async function unwrapSecret(stored: string, decrypt: Decrypt): Promise<unknown> 
   let value = await decrypt(stored);
   for (let round = 0; round < MAX_EXTRA_WRAPPINGS; round++) {
     if (typeof value !== 'string' || !value.includes(SECRET_BOX_SEPARATOR)) break;
-    // It fails for a plain text that merely holds the separator.
+    // A plain text that merely holds the separator cannot be decrypted, and is the value itself.
     const inner = await decrypt(value).catch(() => undefined);
     if (inner === undefined || inner === null) break;
     value = inner;

@@ -109,7 +109,7 @@ async function withSuccessionFromGroups(userContext: UserContext, profile: User)
   return profile;
 }
 
-/** One of the two keys is outdated, and only the anchors can say which. */
+/** Whether the user's own profile may replace the group's. One key is outdated, and only the anchors can say which. */
 async function mayReplace(groupContext: DataContext, inGroup: User, own: User): Promise<boolean> {
   const { userContext, dataContextId } = groupContext;
   if (await detectIdentityRotatedAway(own, inGroup, userContext)) return false;

@@ -162,7 +162,7 @@ async function applyPart(
   const fitting = changes.filter((change) => fitsTable(rows, change));
   const records = groupBy(fitting, ({ recordId }) => recordId);
   let hasDeferred = false;
-  // Such a row can come before the one that makes its user a member.
+  // A device's or user's row can come before the one that makes that user a member.
   const mayComeToCount = tableName === DEVICES_TABLE || tableName === USERS_TABLE;
   const pause = pausingEvery(CHECKS_IN_A_TURN, pauseAfterSteps);
   for (const [recordId, ofRecord] of isWriter ? [] : records) {

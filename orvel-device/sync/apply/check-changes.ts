@@ -51,7 +51,7 @@ export function openVerdict(record: RecordState, candidates: readonly Change[]):
   return { record, arrivals, accepted: [], waiting: unique.sort(compareChanges) };
 }
 
-/** For a table without a write check. */
+/** Accepts all changes of a record whose table has no write check. */
 export function acceptAll(verdict: Verdict): void {
   verdict.accepted = verdict.waiting;
   verdict.waiting = [];

@@ -27,17 +27,17 @@ const versionsByStore = new WeakMap<TrackedStore, MembershipVersions>();
 export class MembershipVersions {
   /** A member has one row at most. It counts under any id, or an old grant could come back past it. */
   readonly byUserId = new Map<string, readonly SignedVersion[]>();
-  /** Of everybody whom any version makes an Admin or more, or by which they were one. */
+  /** Everybody whom any version makes an Admin or more, or by which they were one. */
   readonly userIdsOfAdmins = new Set<string>();
-  /** By every key for which a role was ever valid here, who had it. An Admin can give several the same. */
+  /** Who had each key for which a role was ever valid here: several, if an Admin has given them the same. */
   readonly userIdsByKey = new Map<string, Set<string>>();
-  /** Of everybody who has ever signed one, with whatever right. */
+  /** The keys of everybody who has ever signed a version, with whatever right. */
   readonly signingKeys = new Set<string>();
   /** Rises with every record that is read. */
   revision = 0;
   readonly #store: TrackedStore;
   readonly #byRecordId = new Map<string, readonly SignedVersion[]>();
-  /** Of the records with an accepted version. */
+  /** The records with an accepted version. */
   readonly #acceptedIds = new Set<string>();
   readonly #unreadIds: Set<string>;
 
@@ -64,8 +64,8 @@ export class MembershipVersions {
   }
 
   /**
-   * With the other records of the same members: which of them has the row follows from all together. Where nothing was
-   * accepted there is none, and any Writer can make thousands of those.
+   * Adds the other records of the same members, since only all together tell which of them has a member's row. Records
+   * without an accepted version never have it, and are left out: any Writer can make thousands.
    */
   withOtherRecords(recordIds: readonly string[], arrivals: readonly Change[]): string[] {
     const arrived = arrivals.map((change) => String(foldIfPossible([change])?.userId));

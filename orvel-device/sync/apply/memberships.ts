@@ -52,7 +52,7 @@ export type GroupStore = Pick<SyncContext, 'dataContext' | 'store'>;
 
 type KnownVersion = SignedVersion & MembershipVersion;
 
-/** Both by key. */
+/** The roles of a group's leaders, and of all who may yet turn out to be one, by their keys. */
 interface Leadership {
   readonly leaders: Roles;
   readonly possibleLeaders: Roles;
@@ -60,23 +60,23 @@ interface Leadership {
   readonly revision: number;
 }
 
-/** Each table and page asks for it. */
+/** The leadership under each authority. Kept, since every table of every page asks for it. */
 const latestLeaderships = new WeakMap<GroupAuthority, Leadership>();
 
 /** Who leads a group, and what the changes that are just being judged come to under them. */
 export class Memberships {
   readonly authority: GroupAuthority;
-  /** By key. */
+  /** The leaders' roles, by their keys. */
   readonly leaders: Roles;
   readonly #possibleLeaders: Roles;
   readonly #known: MembershipVersions;
   readonly #store: TrackedStore;
   #nextKeys: ReturnType<typeof nextKeysIn> | undefined;
   readonly #versionsById = new Map<string, KnownVersion>();
-  /** By change, the place of each valid version. */
-  readonly #places = new Map<string, number>();
-  /** By user, the record that has their row. */
-  readonly #homeIds = new Map<string, string>();
+  /** The place of each valid version among all of its member. */
+  readonly #placesByChangeId = new Map<string, number>();
+  /** The one record of each user that has their row: others may bear their id too. */
+  readonly #recordIdsByUserId = new Map<string, string>();
 
   static async of(
     { dataContext, store }: GroupStore,
@@ -129,15 +129,15 @@ export class Memberships {
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
     for (const versions of memberships) {
       for (const [place, version] of validVersions(versions, leaders).entries()) {
-        this.#places.set(version.changeId, place);
-        this.#homeIds.set(version.userId, version.recordId); // the last one's in the end
+        this.#placesByChangeId.set(version.changeId, place);
+        this.#recordIdsByUserId.set(version.userId, version.recordId); // the last one's in the end
       }
     }
   }
 
   /** The place of a valid version of a membership among the others. The last one stands. */
   placeOf({ changeId }: Change): number | undefined {
-    return this.#places.get(changeId);
+    return this.#placesByChangeId.get(changeId);
   }
 
   /**
@@ -145,12 +145,12 @@ export class Memberships {
    * valid version has a row.
    */
   isElsewhere({ groupMemberId, userId }: Row): boolean {
-    return (this.#homeIds.get(String(userId)) ?? groupMemberId) !== groupMemberId;
+    return (this.#recordIdsByUserId.get(String(userId)) ?? groupMemberId) !== groupMemberId;
   }
 
   /**
-   * Whether a member has signed it about somebody else. Most likely they had not heard that they are no Admin any more,
-   * so there is nothing to judge in it.
+   * Whether the change is what a member has signed about somebody else. Most likely they had not heard that they are no
+   * Admin any more, so the user is not asked about it.
    */
   isByMember(change: Change, row: Row): boolean {
     if (change.tableName !== groupMembersTableName || !this.#isOfItsTime(change, row)) return false;
@@ -159,16 +159,16 @@ export class Memberships {
   }
 
   /**
-   * Whether a former Admin has signed it about somebody who was let in by others. Whoever makes them an Admin again must know of that.
-   * What other Readers sign, or about people whom they make up, would only fill the store.
+   * Whether a former Admin has signed the row about somebody who was let in by others. Whoever makes them an Admin again
+   * must know of that. All else that Readers sign would only fill the store.
    */
   isByFormerAdmin(row: Row): boolean {
-    if (!this.#homeIds.has(String(row.userId))) return false;
+    if (!this.#recordIdsByUserId.has(String(row.userId))) return false;
     const signers = this.#signersOf(row) ?? [];
     return [...signers].some((userId) => this.#known.userIdsOfAdmins.has(userId));
   }
 
-  /** Whose key has signed the row. An Admin's next key waits for the first that it has signed, and so is looked up too. */
+  /** The users whose key has signed the row, also if that is an Admin's next key, which does not count yet. */
   #signersOf(row: Row): ReadonlySet<string> | undefined {
     const key = signedByKey(row) ?? '';
     this.#nextKeys ??= nextKeysIn(this.#store);
@@ -187,7 +187,7 @@ export class Memberships {
     return mayGrant(this.#possibleLeaders.get(signingKey ?? '') ?? 0, version?.role ?? 0);
   }
 
-  /** An old row of theirs, or one from another group, must not take the place of a newer one. */
+  /** Whether the row was signed for this group and when the change says: an old one must not pass for a newer. */
   #isOfItsTime({ createdAt }: Change, row: Row): boolean {
     const isOfThisGroup = (row.signedContextId ?? row.groupId) === this.authority.groupId;
     return isOfThisGroup && row.signedAt === createdAt;

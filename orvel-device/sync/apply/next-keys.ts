@@ -13,7 +13,7 @@ const REMEMBERED_READINGS = 500;
 export const LONGEST_ABSENCE_MS = 7 * 86_400_000;
 
 interface Readings {
-  /** By a user's key, when we last began to read the store from one of their devices, which we then did to the end. */
+  /** When the last reading from a device of each user began that came to the end of the store. */
   readonly begunByKey: BoundedMap<string, number>;
   /** When it was last read from anybody. */
   latestAt: number;

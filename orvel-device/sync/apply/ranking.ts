@@ -104,7 +104,7 @@ export async function rankVersions(
   verdict.hasValid ||= isElsewhere(record.stored) || (await hasLostItsSigner(context, record));
 }
 
-/** What was held already stays so: to give it up would keep it from ever being fetched again. */
+/** Drops refused arrivals beyond the limit. What is held already stays: once given up, it is never fetched again. */
 export function withoutExcess(waiting: readonly Change[], { arrivals, record }: Verdict): Change[] {
   const room = Math.max(0, MAX_HELD_VERSIONS - record.held.length);
   const refused = waiting.filter((change) => arrivals.includes(change));

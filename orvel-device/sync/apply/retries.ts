@@ -56,7 +56,7 @@ export class Retries {
     }
   }
 
-  /** Until nothing moves. */
+  /** Tries all that is due again, and what becomes due by that, until nothing moves. */
   async run(pause = nextTurn): Promise<void> {
     const pauseBetweenTables = pausingEvery(TABLES_IN_A_TURN, pause);
     while (this.isDue) {

@@ -139,7 +139,7 @@ export async function versionsOn(context: SyncContext, of: Iterable<string>) {
   const users = Users(dataContext);
   const changeIds: string[] = [];
   const userIds = new Set(of);
-  // It grows while it is walked, by as many as somebody cares to make up.
+  // The set grows while it is walked, by as many users as somebody cares to make up.
   for (const id of userIds) {
     if (changeIds.length >= MAX_PAGE_SIZE) break;
     // What they signed under a later key counts only with the hand-over in their profile.

@@ -91,7 +91,7 @@ function writingTimes(
     checkpoints.latestBefore(present),
   );
   return (time) => {
-    // One from after the correction is dated far ahead only because the version that it replaced was.
+    // A change from after the correction is dated far ahead only because the version that it replaced was.
     const written = time > present + FAR_MS ? time - setBackMs : time;
     // Where nobody can tell any more, it must overrule nothing that others have written since.
     if (written > present + FAR_MS) return lastRightTime || present;
@@ -126,7 +126,7 @@ function rewriteRecord(
     let content = change;
     const writtenAt = idTime(change.changeId);
     if (isDatedFar(change)) {
-      // One that was dated earlier than it was written, so that it yields to others, still does.
+      // A change that was dated earlier than it was written yields to others, and still does.
       const firstWrittenAt = idTime(firstSigned(change, history).changeId);
       time = Math.ceil(Math.max(time, timeOf(Math.min(firstWrittenAt, change.createdAt))));
       const value = signAgain(context, commit, rows, change, time);

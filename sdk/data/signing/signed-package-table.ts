@@ -139,7 +139,7 @@ export class SignedPackageTable extends Table {
     return versions?.find(({ signature }) => signature === stored.signature) ?? stored;
   }
 
-  /** It is replaced whole, and would lose what the next release may show again. */
+  /** The fields that only other releases know. A signed row is replaced whole, and must not lose these. */
   async #unshownPartOf(stored: Row): Promise<Row> {
     const { fields } = this.metaData;
     if (!hasOtherVersions(this.metaData)) return {};

@@ -10,7 +10,7 @@ import { KeyedQueue } from '../../util/keyed-queue';
 import { versionsOf } from '../groups/versions-source';
 import { PersistentVars } from '../settings/persistent-vars-table';
 
-/** Their rows approve what runs in a group, so an old copy must count in no other place or time. */
+/** The tables whose rows approve what runs in a group. An old copy of such a row must not count again, nor elsewhere. */
 export const packageApprovalTables: ReadonlySet<string> = new Set(['Packages', 'PackageVersions']);
 
 export interface SigningStamp {
@@ -19,7 +19,7 @@ export interface SigningStamp {
 }
 
 interface WriteClockSource {
-  /** Its stamps lie above every change of the record. */
+  /** Gives a clock whose times lie above every change of the record. */
   getWriteClock(recordId: string): Promise<Pick<HybridLogicalClock, 'tick'>>;
 }
 
@@ -85,7 +85,10 @@ export async function raiseDeletedSignedAt(
   });
 }
 
-/** When the user has signed the row last, valid or not. Of two versions of one signer the later counts, so the next must be that. */
+/**
+ * When the user has signed the row last, valid or not. The next version must be later: of two by one signer, only the
+ * later counts.
+ */
 async function latestOwnVersionTime<T extends Row>(table: Table<T>, stored: T | undefined) {
   const me = await (await dataContextOfTable(table)).userContext.getMe();
   const own = (await versionsOf(table, stored)).filter((row) => signedByKey(row) === me?.publicKey);
