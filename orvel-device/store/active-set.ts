@@ -31,7 +31,10 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
   return whole ? latest.filter((change) => compareChanges(change, whole) >= 0) : latest;
 }
 
-/** Who has signed a version of a ranked row, on what and with what right. Their next one replaces it only if that is the same. */
+/**
+ * A key for a version of a ranked row: who has signed it, on what, and with what right. Somebody's next version replaces
+ * only the last one with the same key.
+ */
 export function signerAndSubjectOf(row: Row = {}): string {
   const signer = getPublicKeyFromObjectSignature(row);
   if ('groupMemberId' in row) return `${signer} ${subjectOf(row as GroupMember)}`;

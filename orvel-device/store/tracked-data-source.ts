@@ -150,7 +150,7 @@ export class TrackedDataSource implements DataSource {
     return this.rows.store.commit(work);
   }
 
-  /** Reads the record before the transaction: inside, a read uses another connection, whose cache each commit empties. */
+  /** Reads the record before the transaction: inside, a read goes by a connection whose cache each commit empties. */
   async #writeTo<Result>(
     row: Row,
     work: (commit: Commit, record: RecordState) => Result,

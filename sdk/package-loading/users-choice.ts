@@ -27,7 +27,7 @@ export async function isPrivileged(selected: SelectedVersion): Promise<boolean> 
   return (await readManifestHere(selected))?.executionMode === 'privileged';
 }
 
-/** Whether it may do all that the user can: others choose what runs in a group. */
+/** Whether a version may do all that the user can. In a group, where others choose it, the user must have agreed. */
 export async function isTrusted(
   version: PackageVersion,
   dataContext: DataContext,

@@ -223,7 +223,7 @@ async function writeRecords(
     // From here to the commit there is no wait, so the other verdicts still hold.
     recordIds = recordIds.filter((id) => writtenMeanwhile.has(id));
     const current = verdicts.filter(({ record }) => !writtenMeanwhile.has(record.recordId));
-    // Read before the transaction: inside, a read uses another connection, whose cache each commit empties.
+    // Read before the transaction: inside, a read goes by a connection whose cache each commit empties.
     const hasEntries = store.db.getSync('SELECT 1 FROM SyncRecoveryQueue LIMIT 1') !== undefined;
     const collisions = store.commit(
       (commit) => {

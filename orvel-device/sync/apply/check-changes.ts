@@ -57,7 +57,7 @@ export function acceptAll(verdict: Verdict): void {
   verdict.waiting = [];
 }
 
-/** Leaves waiting only what was held before, and what is held from anybody. Answers whether that took any change away. */
+/** Drops the arrivals that were refused, except those held from anybody. Answers whether there were any. */
 export function dropRefusedArrivals(verdict: Verdict): boolean {
   const { arrivals, waiting, heldFromAnybody = [] } = verdict;
   const refused = new Set(

@@ -7,7 +7,7 @@ import type { Commit } from '../../store/commit';
 import { isForWritersOnly, isWrittenWhole, type NamedTable } from '../../store/table-kinds';
 import type { Verdict } from './check-changes';
 
-/** Devices write to the other tables by themselves, which must bring nothing back. */
+/** Whether later edits bring back a deleted row. Not in tables that devices write to by themselves. */
 export function keepsLaterEdits(table: NamedTable): boolean {
   return isForWritersOnly(table) && !isWrittenWhole(table);
 }

@@ -50,7 +50,10 @@ export async function removeLeavers(context: SyncContext): Promise<void> {
   latestLeaders.set(store, leaders);
 }
 
-/** Whoever had yet to hear of a removal, and changes the group's name, carries on what that Admin had opened to strangers. */
+/**
+ * Takes back what former Admins had opened to strangers. Whoever changes the group's name before hearing of a removal
+ * signs that again with it.
+ */
 async function closeAfterFormerAdmins(
   { dataContext, store }: SyncContext,
   leaders: Roles,

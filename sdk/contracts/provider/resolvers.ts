@@ -22,7 +22,7 @@ const resolversByContractKey = processState(
   () => new Map<string, ResolversByPackageId>(),
 );
 
-/** Registers the code in this process that answers a contract version, as for all system contracts. The last one counts. */
+/** Registers code of this process that answers a contract version, as for all system contracts. The last one counts. */
 export function registerContractResolver(
   contractId: string,
   version: number,

@@ -40,7 +40,7 @@ export async function resolveEndpointIn(
   );
 }
 
-/** An endpoint for a provider in this process, found without a package loader. Before sign-in there is no data context. */
+/** An endpoint for code of this process, found without a package loader. Before sign-in there is no data context. */
 export async function resolverEndpoint(
   dataContext: DataContext | undefined,
   { contractId, version, providerPackageId, context, notify }: ContractEndpointRequest,

@@ -10,7 +10,7 @@ import { KeyedQueue } from '../../util/keyed-queue';
 import { versionsOf } from '../groups/versions-source';
 import { PersistentVars } from '../settings/persistent-vars-table';
 
-/** The tables whose rows approve what runs in a group. An old copy of such a row must not count again, nor elsewhere. */
+/** The tables whose rows approve what runs in a group. An old copy of such a row must not count again or elsewhere. */
 export const packageApprovalTables: ReadonlySet<string> = new Set(['Packages', 'PackageVersions']);
 
 export interface SigningStamp {
