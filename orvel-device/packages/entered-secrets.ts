@@ -80,7 +80,7 @@ async function findIntendedStore(
   return first;
 }
 
-/** The package's declared network use, if its code is here. The user does not wait for it to save the secret. */
+/** The package's declared network use. Nothing if its code is not here: the user must not wait for that. */
 function readNetwork(store: DataContext, packageId: string) {
   return readDeclaredNetwork(store, packageId, readManifestHere).catch(() => undefined);
 }

@@ -325,7 +325,7 @@ export class PackageManager {
       ? requireDataContext(this.#dataContext, fromDataContextId)
       : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
-    // Only the version that the row selects is copied. Updates in the personal store have left that behind.
+    // Only the version that the row selects is copied, and updates in the personal store do not change the row.
     if (!source.groupId) await activateBestEligibleVersion(source, { packageId });
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);

@@ -53,7 +53,7 @@ export async function promoteVersion(
   const save = async () =>
     isReleased ? release : saveWithTag(dataContext, row, release, versionTag);
   const saveOnceStarted = () => assertStarts(dataContext, version).then(save);
-  // A dev version must load here before others get it: the stored build, as the folder may have a newer one.
+  // A dev version is released only once its stored build has loaded here. The folder may have a newer one.
   const promoted = isDraft
     ? await onceLoaded(dataContext, row, version, saveOnceStarted, { mayTakeFolder: false })
     : await save();

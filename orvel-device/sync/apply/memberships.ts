@@ -73,7 +73,7 @@ export class Memberships {
   readonly #store: TrackedStore;
   #nextKeys: ReturnType<typeof nextKeysIn> | undefined;
   readonly #versionsById = new Map<string, KnownVersion>();
-  /** The place of each valid version among all of its member. */
+  /** The place of each valid version among those of its member. */
   readonly #placesByChangeId = new Map<string, number>();
   /** The one record of each user that has their row: others may bear their id too. */
   readonly #recordIdsByUserId = new Map<string, string>();
