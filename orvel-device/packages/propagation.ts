@@ -36,8 +36,8 @@ interface Release {
 export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
   const userContext = given ?? (await getUserContext());
   /**
-   * The releases that were spread already: our own copies come as events too. A key has the id, tag and signature, since
-   * a beta made stable keeps its id, and a forged row must not stand for the real one.
+   * The releases that were spread already: our own copies come as events too. A key has the id, tag and signature,
+   * since a beta made stable keeps its id, and a forged row must not stand for the real one.
    */
   const handledKeys = new Set<string>();
   /** Synchronisation may bring a version's row long before the rows of its files. */

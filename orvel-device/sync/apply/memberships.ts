@@ -141,8 +141,8 @@ export class Memberships {
   }
 
   /**
-   * Whether the member's row has another id. An Admin can put in somebody under any, and only the record with the latest
-   * valid version has a row.
+   * Whether the member's row has another id. An Admin can put in somebody under any, and only the record with the
+   * latest valid version has a row.
    */
   isElsewhere({ groupMemberId, userId }: Row): boolean {
     return (this.#recordIdsByUserId.get(String(userId)) ?? groupMemberId) !== groupMemberId;
@@ -159,8 +159,8 @@ export class Memberships {
   }
 
   /**
-   * Whether a former Admin has signed the row about somebody who was let in by others. Whoever makes them an Admin again
-   * must know of that. All else that Readers sign would only fill the store.
+   * Whether a former Admin has signed the row about somebody who was let in by others. Whoever makes them an Admin
+   * again must know of that. All else that Readers sign would only fill the store.
    */
   isByFormerAdmin(row: Row): boolean {
     if (!this.#recordIdsByUserId.has(String(row.userId))) return false;
