@@ -9,7 +9,7 @@ import type {
 import type { PackageBuild } from './build';
 import { tableGatewayOf } from './services';
 
-/** `onStaged` runs once the definitions are stored, and its failure undoes them. */
+/** Stores the definitions of the build's tables, and then runs `onStaged`. If that fails, they are undone. */
 export function registerTables(
   { manifest, services }: PackageBuild,
   onStaged: () => Promise<void>,

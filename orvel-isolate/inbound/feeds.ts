@@ -24,7 +24,7 @@ export class PackageFeeds {
   readonly #feedsByKey = new Map<string, Feed>();
   #build?: PackageBuild;
 
-  /** Another build may keep an observable somewhere else. */
+  /** Goes on with another build, which may keep an observable somewhere else. */
   follow(build: PackageBuild | undefined): void {
     this.#build = build;
     for (const feed of this.#feedsByKey.values()) {

@@ -33,7 +33,7 @@ export function bindProvider(
     : bindBareResolver(registry, requested);
 }
 
-/** Every system contract is registered everywhere, but only some hosts have code behind it. */
+/** Whether anything answers the contract here. System contracts are registered also where their code is missing. */
 export function consumedContractServed(
   registry: ContractRegistry,
   consumed: ConsumedContract,

@@ -53,7 +53,7 @@ export class ContractRegistry {
     return this.registerBatch(providerPackageId, [{ definition, alsoImplements }]);
   }
 
-  /** All or nothing. What the provider registered earlier stays. */
+  /** Adds these contracts to those of the provider, or none of them if one is invalid. */
   registerBatch(providerPackageId: string, registrations: Registrations): ContractValidationResult {
     const settled = this.followStableDefinitions(registrations);
     const result = this.validateSettled(providerPackageId, settled);
@@ -61,7 +61,10 @@ export class ContractRegistry {
     return result;
   }
 
-  /** All or nothing. The provider stays active wherever it was and still provides. */
+  /**
+   * Puts these contracts in place of all that the provider had, or changes nothing if one is invalid. The provider stays
+   * active wherever it was and still provides.
+   */
   replaceBatch(providerPackageId: string, registrations: Registrations): ContractValidationResult {
     const settled = this.followStableDefinitions(registrations);
     const result = this.validateSettled(providerPackageId, settled);
