@@ -186,7 +186,7 @@ test('the declaration written for a contract builds to that contract, for every 
   assert.equal(definitions.length, 23);
   // As in a manifest, where a flag that is not set is left out.
   const plain = (value: unknown) =>
-    JSON.parse(JSON.stringify(value).replace(/,"(isArray|optional)":false/g, ''));
+    JSON.parse(JSON.stringify(value, (_, member) => (member === false ? undefined : member)));
   for (const definition of definitions) {
     const folder = packageFolder({ 'saved.json': JSON.stringify({ definition }) });
     const entryPoints = [addContract(folder, join(folder, 'saved.json'))];
