@@ -22,17 +22,30 @@ test('a remote stamp moves the clock only forward, and only within the skew limi
   assert.ok(new HybridLogicalClock({ maxSkewMs: Infinity }).observe(1e300));
 });
 
-test('a timestamp is later than the one before, until the wall clock is set back', (t) => {
-  const readAt = (wallMs: number) => {
+test('the timestamp follows the monotonic clock until the wall clock jumps', (t) => {
+  const readAt = (wallMs: number, monotonicMs: number) => {
     t.mock.method(Date, 'now', () => wallMs);
+    t.mock.method(performance, 'now', () => monotonicMs);
     const timestamp = getTimestamp();
     t.mock.restoreAll();
     return timestamp;
   };
-  const start = Date.now() + 50_000;
-  const [first, second, third, later, setBack] = [0, 0, -500, 10, -10_000].map((ms) =>
-    readAt(start + ms),
+  assert.deepEqual(
+    [readAt(50_000, 10), readAt(49_500, 10.25), readAt(40_000, 11), readAt(40_000, 11.5)],
+    [50_000, 50_000.25, 40_000, 40_000.5],
   );
-  assert.deepEqual([first, later, setBack], [start, start + 10, start - 10_000]);
-  assert.ok(start < second! && second! < third! && third! < start + 1);
+});
+
+test('a process that is held up as it first reads the time does not lag behind from then on', (t) => {
+  let nowMs = 60_000;
+  let holdUpsMs = [200, 70];
+  t.mock.method(performance, 'now', () => nowMs);
+  t.mock.method(Date, 'now', () => {
+    const readMs = nowMs;
+    nowMs += holdUpsMs.shift() ?? 0;
+    return readMs;
+  });
+  getTimestamp();
+  holdUpsMs = [];
+  assert.equal(getTimestamp(), nowMs);
 });

@@ -1,11 +1,19 @@
-const MAX_LEAD_MS = 1000;
-const STEP_MS = 1 / 1024;
+export const TIMESTAMP_REANCHOR_THRESHOLD_MS = 1000;
 
-let latest = 0;
+/** The wall time at which the monotonic clock stood at zero. */
+let originMs = Number.NaN;
 
-/** The wall clock, but each time later than the last, unless it has been set back by more than a second. */
+/** The wall clock with a fraction from the monotonic one, so that two events of one millisecond keep their order. */
 export function getTimestamp(): number {
-  const now = Date.now();
-  latest = latest > now + MAX_LEAD_MS ? now : Math.max(now, latest + STEP_MS);
-  return latest;
+  const wallMs = Date.now();
+  if (typeof performance === 'undefined') return wallMs;
+  const timestamp = originMs + performance.now();
+  if (Math.abs(timestamp - wallMs) <= TIMESTAMP_REANCHOR_THRESHOLD_MS) return timestamp;
+  originMs = readOrigin(); // the clocks part when the machine sleeps or its time is set
+  return originMs + performance.now();
+}
+
+/** Compares the clocks several times, since a process that is held up between the two readings finds too early a time. */
+function readOrigin(): number {
+  return Math.max(...Array.from({ length: 10 }, () => Date.now() - performance.now()));
 }
