@@ -36,6 +36,7 @@ import type { DeviceLink } from '../net/device-link';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { findReleaseOf } from './released-build';
+import { restoreSelectedRelease } from './removed-packages';
 
 const RETRY_INTERVAL_MS = 30_000;
 /** A large group brings its members one by one, and each changes who counts. */
@@ -70,6 +71,7 @@ export function followPackageChanges(
     waitingKeys.add(key);
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
+      await restoreSelectedRelease(dataContext, packageId);
       await moveToRelease(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
     }).catch((error) => {

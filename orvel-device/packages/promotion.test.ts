@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { newKeys } from '../../sdk/crypto/keys';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
+import { Files } from '../../sdk/data/files/files-table';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
@@ -19,6 +20,7 @@ import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loadi
 import { addMember, foundGroup, newIdentity } from '../../test/support/people';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
 import { forgeChange } from '../../test/support/synced-stores';
+import { inPackageTurn } from './contexts';
 import { followPackageChanges } from './follow-changes';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
@@ -117,6 +119,46 @@ test('an app that a Writer has renamed goes on getting updates', async (t) => {
   await eventually(async () =>
     assert.equal((await readApprovedPackage(group, packageId))?.name, 'Renamed'),
   );
+});
+
+test('a Writer who deletes the release that a group runs takes the app from nobody', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { store: group, loader, stateOf } = loadingIn(await foundGroup(person));
+  const writer = newIdentity();
+  await addMember(group, writer, GroupMemberRole.Writer);
+  const { packageId, row, version } = await storePackage(group);
+  const unused = await storeVersion(group, packageId, { version: '0.9.0' });
+  const synced = await openGroupStore(person, group.dataContextId);
+  followPackageChanges(person.userContext, NO_LINKS);
+
+  // Dated ahead, and with a dev version in the place of the release.
+  const { tableName } = PackageVersions(group);
+  const place = { tableName, recordId: version.packageVersionId };
+  const signedAt = Date.now() + 200_000;
+  const planted = { ...version, versionTag: 'dev', version: '9.0.0', signedAt };
+  const value = addSignatureToObject(planted, writer.keys.secretKey);
+  const changes = [
+    forgeChange({ ...place, op: 'delete' }, signedAt - 1),
+    forgeChange({ ...place, value }, signedAt),
+    forgeChange({ tableName, recordId: unused.packageVersionId, op: 'delete' }, signedAt),
+  ];
+  const { userId, keys } = writer;
+  assert.ok(await synced.receive(changes, { userId, publicKey: keys.publicKey }));
+  await eventually(async () => {
+    const versions = await PackageVersions(group).list({ packageId });
+    assert.deepEqual(
+      versions.map((each) => [each.version, each.versionTag]),
+      [[version.version, version.versionTag]],
+    );
+  });
+  await loader.loadAllPackages();
+  assert.equal(stateOf(row), 'running 1.0.0');
+
+  // Its author's store brings it back with its code, but only where no row of it is left.
+  await Files(group).deleteFile(version.packageBundleFileId);
+  await PackageVersions(group).delete(version.packageVersionId);
+  await inPackageTurn(group, packageId, async () => {});
+  assert.equal(await PackageVersions(group).get(version.packageVersionId), undefined);
 });
 
 test('a version whose tables the store has left behind is not selected', async (t) => {

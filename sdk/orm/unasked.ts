@@ -1,7 +1,7 @@
 import type { SaveOptions } from './types';
 
 // Says who decided a write to a synchronised row. In the host, one of these goes with every save and every delete:
-// mostly `ASKED` or `UNASKED`, of which the last two are rare cases.
+// mostly `ASKED` or `UNASKED`. The last two are for rare cases of `UNASKED`.
 
 /** A person, an app or an agent has just decided it. It is dated now, and overrules what was there. */
 export const ASKED: Readonly<SaveOptions> = {};
