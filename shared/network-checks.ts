@@ -1,4 +1,4 @@
-/** From this machine outward. */
+/** The layers of a network, from this machine outward. */
 export const NETWORK_CHECK_LAYERS = [
   'Local System',
   'Cloud Relay',

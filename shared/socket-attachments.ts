@@ -13,7 +13,7 @@ const PLACEHOLDER = '_placeholder';
 /** Clients say this in their handshake. To any other the host sends plain serial JSON. */
 export const TAKES_ATTACHMENTS = { takesAttachments: true };
 
-/** Each value in serial JSON, but with some byte arrays left for the socket to attach, if it may. */
+/** Writes values as serial JSON, with the large byte arrays left for the socket to attach, if it may. */
 export function encodeValues(values: readonly unknown[], mayAttach: boolean): unknown[] {
   let attachmentCount = 0;
   function attaches({ length }: Uint8Array): boolean {

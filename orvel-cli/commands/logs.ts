@@ -66,7 +66,7 @@ async function listen(
   return session.host.lost;
 }
 
-/** Another device answers questions, but sends no events through our host. */
+/** Prints new lines by asking for them again and again: another device sends no events through our host. */
 async function poll(session: Session, filter: DataFilter, printed: ConsoleLog[]): Promise<never> {
   const firstTimestamp = printed[0]?.timestamp ?? 0;
   let recent = printed;

@@ -3,7 +3,7 @@ import { PackageFault } from './package-fault';
 
 export interface Bundle {
   text: string;
-  /** Only when `sourcemap` asks for one. */
+  /** The source map, if `sourcemap` asks for one. */
   map?: string;
 }
 

@@ -23,7 +23,7 @@ export interface LoadPackagesOptions {
 export interface EndpointResolutionOptions {
   /** Takes precedence over the request's. */
   providerPackageId?: string;
-  /** Never route to the isolated runtime. */
+  /** Leaves out packages that run in the isolated runtime. */
   resolverOnly?: boolean;
   resolveVariable?: GetVariable;
 }

@@ -31,7 +31,7 @@ function text(value: unknown, memberName: string): string {
   return value;
 }
 
-/** Some wires write an absent member as null, and the empty text names nothing either. */
+/** Reads a text that may be absent, null or empty: some wires write an absent member as null. */
 function optionalText(value: unknown, memberName: string): string | undefined {
   return text(value ?? '', memberName) || undefined;
 }

@@ -17,7 +17,7 @@ const records = processState<SystemContractRecord[]>(
   () => [],
 );
 
-/** Each module that declares a system contract calls this as it loads. */
+/** Adds a system contract to the list. The module that declares it calls this as it loads. */
 export function registerSystemContract(record: SystemContractRecord): void {
   const { contractId, version, providerPackageId, resolve } = record;
   const isKeyed = contractId !== undefined && version !== undefined;

@@ -36,7 +36,7 @@ export function boxDataWithKeys(
   };
 }
 
-/** Anybody can box a value for us, so it is opened within the bounds for strangers unless told otherwise. */
+/** Opens a box within the bounds for strangers, unless told otherwise: anybody can box a value for us. */
 export function openBoxWithSecretKey<Value = unknown>(
   box: DataBox,
   secretKey: string,

@@ -524,7 +524,7 @@ function toArgumentList(args: unknown): unknown[] {
   return args === undefined ? [] : [args];
 }
 
-// Never the values: they may be keys or file contents, and other devices can read our logs.
+// Names a call without its values: they may be keys or file contents, and other devices can read our logs.
 function describeCall(eventName: string, args: unknown[]): string {
   return `${eventName}(${countOf(args.length, 'argument')})`;
 }

@@ -175,7 +175,7 @@ async function findNote({
   return { noteId, stored: await Devices(personal).get(noteId), isOfOther };
 }
 
-/** Any Writer can rate anybody, and must not shut out those whom an Admin has let in. */
+/** Finds the lowest rating in the groups. No rating shuts out a member: any Writer can rate anybody. */
 async function findLowestRating(
   profiles: readonly GroupProfile[],
   userId: string,

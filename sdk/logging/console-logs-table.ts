@@ -40,7 +40,7 @@ export class ConsoleLogsTable extends Table<ConsoleLog> {
 
   constructor(metaData: ITableMetaData, dependencies: TableDependencies<ConsoleLog>) {
     super(metaData, dependencies);
-    // Each line would hold up the whole host for as long as its disk takes.
+    // A line does not wait for the disk, which would hold up the whole host.
     const store = this.resolveSqlDataSource();
     if (store) store.isFlushedLater = true;
     this.initializeLogCleanup().catch(reportCleanupFailure);

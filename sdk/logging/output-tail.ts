@@ -2,7 +2,7 @@ import { coalesce } from '../util/coalesce';
 import { nextTurn, sleep } from '../util/timers';
 import { type ConsoleLog, ConsoleLogs } from './console-logs-table';
 
-/** Each transaction waits for the disk, and holds up the host for as long as thirty more rows do. */
+/** How long rows are gathered for one transaction, which takes as long as thirty more rows do. */
 const GATHERED_FOR_MS = 20;
 const ROWS_AT_ONCE = 500;
 

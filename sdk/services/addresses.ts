@@ -5,7 +5,7 @@ import { zodPeerId } from '../orm/schema/id-schema';
 const KEY_LENGTH = 43;
 const NONCE_LENGTH = 32;
 
-/** Anybody can claim a user id, so the service delivers only to the one who also holds the key. */
+/** A user with their key. The service delivers only to whoever holds that, since anybody can claim a user id. */
 export const userAddressSchema = z.object({
   userId: zodPeerId,
   publicKey: z.string().length(KEY_LENGTH),

@@ -94,8 +94,7 @@ export function validateToolCatalogCollision(
   seen.set(toolId, key);
 }
 
-// Whether the value has the form of a contract id. Under a clock that runs behind, valid ones lie in the future.
-
+/** Whether the value has the form of a contract id. Under a clock that runs behind, valid ones lie in the future. */
 export function isCatalogContractId(value: unknown): boolean {
   return typeof value === 'string' && (value === legacyCatalogContractId || hasIdForm(value));
 }

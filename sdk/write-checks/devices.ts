@@ -13,7 +13,7 @@ import { UNASKED } from '../orm/unasked';
 
 const refusal = (reason: string) => writeNotAuthorized('Devices', reason);
 
-/** Any member may note a device they have met, but only its owner says whose it is and where. */
+/** Lets any member note a device that they have met, but only its owner say whose it is and where. */
 export const checkDevice: TableWriteCheck<DeviceRow> = async (stored, incoming, options) => {
   const { dataContext, recordId } = options;
   if (!dataContext.groupId) return;

@@ -69,7 +69,7 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     if (incoming.signedContextId !== dataContext.groupId || incoming.signedTableId !== tableId) {
       throw refusal('signature is for another context or table');
     }
-    // At equal times the change ids decide, as between any two changes.
+    // A row of the same time passes: the change ids decide then, as between any two changes.
     if (Number(incoming.signedAt) < Number(stored?.signedAt ?? 0)) {
       throw refusal('signed before the row on record');
     }

@@ -1,5 +1,5 @@
 // The POSIX ustar format, as far as packages need it: text files at the archive's top level.
-// Each is a header block, and then its bytes in whole blocks.
+// A file is a header block, and then its bytes in whole blocks.
 
 const BLOCK_BYTES = 512;
 /** The archive is padded to a multiple of this, and has no end blocks beyond that. */

@@ -23,7 +23,7 @@ import { isQuarantined, toolCatalogTarget, validateToolCatalogWrite } from './ru
 
 const MIGRATION_GUIDE = 'docs/packages.md#tools';
 
-/** Never fails for a row that cannot be run: what is wrong with it becomes its availability. */
+/** Describes a stored tool. What keeps it from being run becomes its availability, and no failure. */
 export function describeToolCatalogRow(dataContext: DataContext, stored: Tool): ToolCatalogEntry {
   const row = asPublished(dataContext, stored);
   const { toolId, catalogState, catalogIdentity } = row;

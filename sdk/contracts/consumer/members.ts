@@ -32,7 +32,7 @@ export interface ConsumerEvent<Payload = unknown> {
 
 export type ConsumerTool = (...args: unknown[]) => Promise<unknown>;
 
-/** Any other name is sent as a method too: the provider decides which may be called. */
+/** A table of the contract. Names that are not listed here are sent as methods too: the provider decides on them. */
 export interface ConsumerTable<T = Row> {
   get(id: string): Promise<T | undefined>;
   list(filter?: DataFilter, options?: QueryOptions): Promise<T[]>;

@@ -35,7 +35,7 @@ type ToolAdmission =
   | { accessLevel: AccessLevel; authorityPropagation?: undefined }
   | { accessLevel?: undefined; authorityPropagation: 'preserve' };
 
-/** Tools for callers of that level and above: `vacuum: ownerTool(() => storage.vacuum())`. */
+/** Makers of tools for callers of at least the named level: `vacuum: ownerTool(() => storage.vacuum())`. */
 export const readerTool = toolFor(AccessLevel.Reader);
 export const writerTool = toolFor(AccessLevel.Writer);
 export const adminTool = toolFor(AccessLevel.Admin);

@@ -45,7 +45,7 @@ export interface UIElementSnapshot {
   selector: string;
   text?: string;
   type?: string;
-  /** Never given for a password field. */
+  /** What the field holds, unless it is for a password. */
   value?: string;
   placeholder?: string;
   href?: string;

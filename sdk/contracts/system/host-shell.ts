@@ -3,7 +3,7 @@ import type { ContractTool } from '../types';
 import { declareSystemContract, tool } from './declare';
 
 export const HOST_SHELL_CONTRACT_VERSION = 1;
-/** Any other scheme could start a program of the caller's choosing. */
+/** The schemes that may be opened. Others could start a program of the caller's choosing. */
 export const HOST_OPEN_URL_SCHEMES: readonly string[] = ['http', 'https', 'mailto'];
 
 export const getHostShellContractDefinition = declareSystemContract(

@@ -33,7 +33,7 @@ const LATEST_TIMES = `SELECT
 
 // Lists travel as one JSON parameter: bound one by one, they would fail above 32,766 values.
 // The answer is one list, too: the driver takes longer over a row than SQLite over a seek.
-/** Another device may name a million, which would hold up the host for seconds. */
+/** The most ids that are looked up in one step. Another device may name a million, which takes seconds. */
 const IDS_AT_ONCE = 10_000;
 const WANTED_IDS = 'SELECT json_group_array(wanted.value) AS ids FROM json_each(?) AS wanted';
 const DELETE_BY_IDS =

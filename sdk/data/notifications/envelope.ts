@@ -72,7 +72,7 @@ export function sealNotificationEnvelope(
   });
 }
 
-/** Anybody can name another as `fromUserId`: the caller must establish that the key is theirs. */
+/** Opens an envelope. The caller must check that the key is that of `fromUserId`: anybody can name another there. */
 export function openNotificationEnvelope(
   envelope: unknown,
   recipient: { userId: string; secretKey: string },

@@ -83,7 +83,7 @@ async function isForUserToApprove(packages: Table<Package>, row: Package): Promi
   return (roles.get(userContext.userId) ?? 0) >= GroupMemberRole.Admin;
 }
 
-/** Others may have replaced or deleted it since. None for a row of another store: whoever copies that means it. */
+/** Finds the row as the user has read it, which others may have replaced since. None for one from another store. */
 async function findVersionRead(
   packages: Table<Package>,
   row: Unsigned<Package>,

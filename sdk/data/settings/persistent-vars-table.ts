@@ -126,7 +126,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     await this.#move(renamed, moved);
   }
 
-  /** Another device may have moved it long ago, and its user have changed it since. */
+  /** Moves a row at its own time: another device may have moved it long ago, and its user have changed it since. */
   #move(row: PersistentVarRow, moved: PersistentVarRow): Promise<PersistentVarRow> {
     const writtenAt = Math.min(row.modifiedAt ?? 1, Date.now());
     return this.replaceRecord(row, moved, { ...DEFAULT_SAVE_OPTIONS, writtenAt });

@@ -28,7 +28,7 @@ const FREE_BYTES = 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
 const MAX_SENDERS = 1000;
 
-/** Each gets as much time as any other, however many links it has. */
+/** Who sends a message. All senders get the same time, however many links they have. */
 export interface Sender {
   /** A member's key. All strangers are one sender together. */
   readonly id: unknown;

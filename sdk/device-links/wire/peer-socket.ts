@@ -50,7 +50,7 @@ export interface PeerSocket {
   limitPayloadsBy(getSender: () => PayloadSender): void;
   /** Takes no more than a handshake needs until there is one. Only for the end that was called. */
   expectHandshake(): void;
-  /** Whose time and room it takes to read what arrives. Anybody can open many links. */
+  /** Tells whose time and room it takes to read what arrives. Anybody can open many links. */
   shareTimeBy(getSender: () => Sender): void;
   /** Whether it was closed because a member sent more than we can take. */
   readonly wasOverloaded?: boolean;

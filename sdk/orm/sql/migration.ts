@@ -112,7 +112,7 @@ function isCurrent([stored]: StoredColumn[], tableName: string, statements: Tabl
   );
 }
 
-/** Any Writer can plant a definition, and a rebuild drops the columns that it does not name. */
+/** Fails if some rows are on this device alone: any Writer can plant a definition whose rebuild drops columns. */
 function assertNoLocalRows(table: MigratedTable, stored: readonly StoredColumn[]): void {
   const { db, tableName } = table;
   const key = quoteIdentifier(stored.find(({ isKey }) => isKey)?.name ?? 'rowid');
