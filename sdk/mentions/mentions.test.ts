@@ -47,6 +47,12 @@ test('a preview keeps only the words, and never half a character', () => {
   for (const [text, preview, max] of cases) assert.equal(mentionPreviewText(text, max), preview);
 });
 
+test('a text of brackets is cut as quickly as any other', () => {
+  const startedAt = performance.now();
+  for (let row = 0; row < 100; row++) cutBetweenMentions('['.repeat(20_000), 5000);
+  assert.ok(performance.now() - startedAt < 2000);
+});
+
 test('a cut leaves out a mention that it would split, and nothing else', () => {
   const link = formatMentionLink({ kind: 'user', id: 'é'.repeat(200), label: 'Di [1] <b>' });
   for (const mention of [link, `<@user:Di_B:${'a'.repeat(25)}>`]) {
