@@ -18,6 +18,6 @@ export interface CliConfig {
   appPath: string;
   /** The folder of the packages that come with the application. */
   resourcesPath: string;
-  /** What a terminal without a screen starts it by. */
+  /** The command that starts the application on a machine without a screen. */
   startCommand: string;
 }
