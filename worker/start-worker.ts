@@ -1,3 +1,4 @@
+import { resultOr } from '../sdk/util/errors';
 import {
   cutOutputLine,
   errorEnvelope,
@@ -59,9 +60,5 @@ export function startWorker(createBridge: WorkerSessionOptions['createBridge']):
 
 /** Uncaught errors are reported through here, so it must not throw one of its own. */
 function toText(value: unknown): string {
-  try {
-    return String(value);
-  } catch {
-    return '[unprintable]';
-  }
+  return resultOr('[unprintable]', () => String(value));
 }

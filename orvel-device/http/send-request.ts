@@ -1,5 +1,5 @@
 import { HTTP_MAX_BODY_BYTES, type HttpResponse } from '../../sdk/contracts/system/http';
-import { errorMessage } from '../../sdk/util/errors';
+import { errorMessage, resultOr } from '../../sdk/util/errors';
 import type { EncodedRequest } from './request-form';
 
 export interface Credential {
@@ -112,9 +112,5 @@ function answerOf(
 
 /** An error page in place of JSON is still an answer, and its caller needs the status. */
 function jsonOrText(text: string): unknown {
-  try {
-    return text === '' ? null : JSON.parse(text);
-  } catch {
-    return text;
-  }
+  return resultOr(text, () => (text === '' ? null : JSON.parse(text)));
 }

@@ -10,6 +10,7 @@ import {
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { SignedKeyContest } from '../../sdk/identity/key-contest';
 import { REGISTRY_PATH, type RegistryView, registryViewSchema } from '../../sdk/services/registry';
+import { resultOr } from '../../sdk/util/errors';
 import { readResponseTextCapped } from '../../sdk/util/response-text';
 import { mayReachHost } from '../net/loopback-only';
 import { registriesAmong, serviceAnchor } from './service-anchor';
@@ -87,9 +88,5 @@ async function readJSON(response: Response, maxBytes: number): Promise<unknown> 
   const text = await readResponseTextCapped(response, maxBytes);
   if (!response.ok) throw new Error(`The anchor answered with status ${response.status}`);
   if (text === undefined) throw new Error('The anchor document is too long');
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => JSON.parse(text));
 }

@@ -20,6 +20,7 @@ import type { RotatedAwayNotice } from '../../sdk/key-resolution/rotated-away';
 import { handOversOf } from '../../sdk/key-resolution/succession';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { coalesce } from '../../sdk/util/coalesce';
+import { resultOr } from '../../sdk/util/errors';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import type { Account } from './account';
 import { invitesBroughtSince } from './brought-signatures';
@@ -181,11 +182,7 @@ export async function readRetiredKeys(personal: DataContext, secretKey: string):
   const secrets = await PersistentVars(personal).list({ isSecret: true });
   return secrets.flatMap(({ name, value }) => {
     if (!name.startsWith(RETIRED_KEY_PREFIX)) return [];
-    try {
-      return decryptData<string>(String(value.value), secretKey);
-    } catch {
-      return [];
-    }
+    return resultOr([], () => decryptData<string>(String(value.value), secretKey));
   });
 }
 

@@ -16,7 +16,7 @@ import { PayloadTooLargeError } from '../../sdk/crypto/message-pack';
 import { installNativeAead } from '../../sdk/device-links/wire/aead';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { bufferToBytes } from '../../sdk/util/buffer';
-import { errorMessage } from '../../sdk/util/errors';
+import { errorMessage, resultOr } from '../../sdk/util/errors';
 import { installNativeHashes } from '../../sdk/util/sha2';
 import { hostAead } from './aead';
 
@@ -68,11 +68,7 @@ function verifyEd25519(message: Uint8Array, signature: Uint8Array, publicKey: Ui
 
 /** Node takes keys of small order, for which anybody can sign. The window's library does not. */
 function isSoundPublicKey(publicKey: Uint8Array): boolean {
-  try {
-    return !ed25519.Point.fromBytes(publicKey, false).isSmallOrder();
-  } catch {
-    return false;
-  }
+  return resultOr(false, () => !ed25519.Point.fromBytes(publicKey, false).isSmallOrder());
 }
 
 function x25519(secretKey: Uint8Array, publicKey: Uint8Array): Uint8Array | undefined {

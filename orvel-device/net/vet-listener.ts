@@ -1,5 +1,6 @@
 import type { Socket } from 'socket.io-client';
 import { z } from 'zod';
+import { resultOr } from '../../sdk/util/errors';
 
 // An ordinary listener pings every 25 seconds.
 const MAX_PINGS_PER_MINUTE = 60;
@@ -25,7 +26,10 @@ export function vetListener(socket: Socket, namespace: string): void {
   function mayGreet(text: unknown): boolean {
     const isFirst = !isGreeted;
     isGreeted = true;
-    return isFirst && greetingSchema.safeParse(parseJson(text)).success;
+    return (
+      isFirst &&
+      greetingSchema.safeParse(resultOr(undefined, () => JSON.parse(String(text)))).success
+    );
   }
   function mayPing(): boolean {
     const now = performance.now();
@@ -53,12 +57,4 @@ export function vetListener(socket: Socket, namespace: string): void {
 /** Ends the socket at once: a listener that is left in good order can go on sending for half a minute. */
 export function hangUp({ io: { engine } }: Socket): void {
   Object(engine.transport).ws?.terminate(); // private by its types
-}
-
-function parseJson(text: unknown): unknown {
-  try {
-    return JSON.parse(String(text));
-  } catch {
-    return undefined;
-  }
 }

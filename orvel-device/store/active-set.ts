@@ -3,6 +3,7 @@ import type { GroupMember } from '../../sdk/data/groups/signed-membership';
 import { subjectOf } from '../../sdk/data/groups/versions';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { resultOr } from '../../sdk/util/errors';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import {
   type Change,
@@ -118,9 +119,5 @@ export function fold(active: readonly Change[]): Row | undefined {
 
 /** The row, or nothing where its changes make none: one record in the recovery queue must not stop work on many. */
 export function foldIfPossible(active: readonly Change[]): Row | undefined {
-  try {
-    return fold(active);
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => fold(active));
 }

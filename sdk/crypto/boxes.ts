@@ -1,6 +1,6 @@
 import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { u8, u32 } from '@noble/ciphers/utils.js';
-import { errorMessage } from '../util/errors';
+import { errorMessage, resultOr } from '../util/errors';
 import { randomBytes } from '../util/random-bytes';
 import { fromJSONString, isObject, toJSONString } from '../util/serial-json';
 import { decodeBase64, encodeBase64 } from './base64url';
@@ -110,9 +110,5 @@ function agreeOnKey(secretKey: string, publicBoxKey: string): Uint8Array {
 function open(ciphertext: string, nonce: string, key: Uint8Array): Uint8Array | undefined {
   const sealed = decodeBase64(ciphertext);
   const cipher = xsalsa20poly1305(key, decodeBase64(nonce));
-  try {
-    return cipher.decrypt(sealed);
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => cipher.decrypt(sealed));
 }

@@ -1,5 +1,6 @@
 import { ed25519 } from '@noble/curves/ed25519.js';
 import { concatBytes } from '@noble/hashes/utils.js';
+import { resultOr } from '../util/errors';
 import { randomBytes } from '../util/random-bytes';
 import { decodeBase64, encodeBase64 } from './base64url';
 import { KEY_BYTES, scalarMult, scalarMultBase, withBoxSecret } from './curves';
@@ -36,11 +37,7 @@ export function hydrateKeys(secretKey: string): KeySet {
 
 /** The box key that belongs to a signing key, or null for a text that is no such key. */
 export function derivePublicBoxKey(publicKey: string): string | null {
-  try {
-    return encodeBase64(ed25519.utils.toMontgomery(decodeBase64(publicKey)));
-  } catch {
-    return null;
-  }
+  return resultOr(null, () => encodeBase64(ed25519.utils.toMontgomery(decodeBase64(publicKey))));
 }
 
 export function newEphemeralBoxKeyPair(): EphemeralBoxKeyPair {

@@ -1,5 +1,6 @@
 import { concatBytes } from '@noble/hashes/utils.js';
 import { BoundedMap } from '../util/bounded-map';
+import { resultOr } from '../util/errors';
 import { isObject, toJSONKeepingTexts } from '../util/serial-json';
 import { decodeBase64, encodeBase64 } from './base64url';
 import { canonicalJSONString } from './canonical-json';
@@ -88,11 +89,7 @@ export function openMessageWithPublicKey(signedMessage: string, publicKey: strin
 type Verify = (text: string, signed: SignedObject) => boolean;
 
 function hasValidSignature(object: Signable, verify: Verify): boolean {
-  try {
-    return isCovered(inlineToSignedObject(object), verify);
-  } catch {
-    return false;
-  }
+  return resultOr(false, () => isCovered(inlineToSignedObject(object), verify));
 }
 
 function isCovered(signed: SignedObject, verify: Verify): boolean {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { resultOr } from '../util/errors';
 import { anchorRefSchema } from './anchors';
 
 const stagedKeySchema = z.object({
@@ -17,9 +18,5 @@ const stagedKeySchema = z.object({
 export type StagedKey = z.infer<typeof stagedKeySchema>;
 
 export function parseStagedKey(stored: string | undefined): StagedKey | undefined {
-  try {
-    return stagedKeySchema.parse(JSON.parse(stored ?? ''));
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => stagedKeySchema.parse(JSON.parse(stored ?? '')));
 }

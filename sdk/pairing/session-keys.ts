@@ -3,6 +3,7 @@ import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { decodeBase64, encodeBase64 } from '../crypto/base64url';
 import { textToBytes } from '../crypto/utf8';
+import { resultOr } from '../util/errors';
 import { stableStringify } from '../util/stable-stringify';
 import {
   DEVICE_PAIRING_CONFIRM_LABEL,
@@ -33,11 +34,9 @@ export function macOfRecord(record: object, key: string): string {
 
 /** Compares in constant time. */
 export function isMacOfRecord(record: object, mac: string, key: string): boolean {
-  try {
-    return equalBytes(decodeBase64(macOfRecord(record, key)), decodeBase64(mac));
-  } catch {
-    return false;
-  }
+  return resultOr(false, () =>
+    equalBytes(decodeBase64(macOfRecord(record, key)), decodeBase64(mac)),
+  );
 }
 
 function macOfText(text: string, key: Uint8Array): string {

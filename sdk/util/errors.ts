@@ -7,10 +7,18 @@ export function errorMessage(error: unknown): string {
   if ('error' in error && typeof error.error === 'string') return error.error;
   // An error that came through serial JSON has kept its message in its stack text only.
   if (error instanceof Error) return error.stack?.split('\n    at ')[0] ?? error.name;
+  return resultOr('Unknown error', () => String(error)); // a peer's `toString` may be no function
+}
+
+/** Gives what the work gives, or the fallback if it throws. */
+export function resultOr<Result, Fallback>(
+  fallback: Fallback,
+  work: () => Result,
+): Result | Fallback {
   try {
-    return String(error);
+    return work();
   } catch {
-    return 'Unknown error'; // a peer's record whose `toString` is no function
+    return fallback;
   }
 }
 
@@ -25,11 +33,7 @@ export function failureToText(error: unknown): string {
 /** Whatever was thrown, as an error object. `fallback` is for a value that has no text. */
 export function toError(failure: unknown, fallback = 'Unknown error'): Error {
   if (failure instanceof Error) return failure;
-  try {
-    return new Error(String(failure));
-  } catch {
-    return new Error(fallback);
-  }
+  return new Error(resultOr(fallback, () => String(failure)));
 }
 
 export function isFullDiskError(error: unknown): boolean {

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { mayReachHost } from '../../orvel-device/net/loopback-only';
-import { errorMessage } from '../../sdk/util/errors';
+import { errorMessage, resultOr } from '../../sdk/util/errors';
 import { memoizePromise } from '../../sdk/util/memoize-promise';
 import { readResponseTextCapped } from '../../sdk/util/response-text';
 
@@ -18,11 +18,7 @@ async function askEchoService(): Promise<string | undefined> {
   const body = await fetchEchoBody().catch((error) =>
     console.error(`Error: ${errorMessage(error)}`),
   );
-  try {
-    return answerSchema.parse(JSON.parse(body ?? '')).ip;
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => answerSchema.parse(JSON.parse(body ?? '')).ip);
 }
 
 async function fetchEchoBody(): Promise<string | undefined> {

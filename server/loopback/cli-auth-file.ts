@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { resultOr } from '../../sdk/util/errors';
 import { CLI_AUTH_PATH, type CliAuth } from '../../shared/cli-files';
 import { getUserHomeDirectory } from '../base/host-paths';
 import { replaceFile } from '../base/write-files';
@@ -32,11 +33,7 @@ function withdraw(earlier: string | undefined): void {
 }
 
 function readAuthFile(): string | undefined {
-  try {
-    return readFileSync(cliAuthPath(), 'utf8');
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => readFileSync(cliAuthPath(), 'utf8'));
 }
 
 function writeAuthFile(text: string): boolean {

@@ -1,6 +1,8 @@
 // An invite link is kept in session storage until the accept screen takes it, so that it outlives
 // the reload that follows a first sign-in.
+
 import { extractInviteTokenText } from '../../sdk/invites/tokens';
+import { resultOr } from '../../sdk/util/errors';
 import { Listeners } from '../../sdk/util/listeners';
 import { type HostChannel, OPEN_URL_CHANNEL } from '../../shared/desktop-bridge';
 import { dropFragment } from './drop-fragment';
@@ -13,11 +15,9 @@ const INVITE_LINK = /^[^#]*#invite=|^(orvel:\/\/i|https?:\/\/[^/?#]+\/i)\/?#/;
 export const inviteCaptured = new Listeners('Could not show an invite:');
 
 export function inviteTokenFromUrl(url: string): string | undefined {
-  try {
-    return INVITE_LINK.test(url) ? extractInviteTokenText(url) : undefined;
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () =>
+    INVITE_LINK.test(url) ? extractInviteTokenText(url) : undefined,
+  );
 }
 
 export function stashPendingInvite(token: string, storage = window.sessionStorage): void {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { getUserContext } from '../../sdk/context/current';
+import { resultOr } from '../../sdk/util/errors';
 import { goToTabPath } from './navigate';
 import { canonicalizeRoute } from './routes/canonical-route';
 import { parseIdentityLocation } from './routes/identity-routes';
@@ -60,9 +61,5 @@ function withGroupParameter(route: string, groupId: string): string {
 function takePendingNavigation() {
   const text = window.sessionStorage.getItem(PENDING_NAVIGATION_KEY);
   window.sessionStorage.removeItem(PENDING_NAVIGATION_KEY);
-  try {
-    return pendingNavigationSchema.parse(JSON.parse(text ?? ''));
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => pendingNavigationSchema.parse(JSON.parse(text ?? '')));
 }

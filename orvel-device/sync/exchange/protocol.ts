@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { batchesOf } from '../../../sdk/util/batches';
 import { boundedArray } from '../../../sdk/util/bounded-array';
 import { bufferToBytes } from '../../../sdk/util/buffer';
+import { resultOr } from '../../../sdk/util/errors';
 import { countParts } from '../../store/change-limits';
 import type { SyncCall, SyncPeer } from '../types';
 import { ID_PATTERN } from './offered-change';
@@ -150,7 +151,8 @@ function bytesToChanges({ buffer, byteOffset, length }: Uint8Array): unknown[] |
     // Counted first, as long as the rest may have too many: the parser would be busy for long with millions of values.
     if (partCount + restLength > MAX_PAGE_PARTS) partCount += countParts(json, MAX_PAGE_PARTS);
     restLength -= json.length;
-    const line = partCount > MAX_PAGE_PARTS ? undefined : parseIfJson(json);
+    const line =
+      partCount > MAX_PAGE_PARTS ? undefined : resultOr(undefined, () => JSON.parse(json));
     if (!Array.isArray(line)) return undefined;
     for (const change of line) changes.push(change);
   }
@@ -167,12 +169,4 @@ function* linesOf(bytes: Buffer): Generator<string> {
     [start, opening] = [end + LINE_BREAK.length, '['];
   }
   yield opening + bytes.toString('utf8', start);
-}
-
-function parseIfJson(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
 }

@@ -2,6 +2,7 @@ import type { RecoveryEntryView } from '../../../sdk/contracts/system/network-sh
 import type { SyncRecoveryEntry } from '../../../sdk/data/changes/recovery-entry';
 import { recordIdOf } from '../../../sdk/orm/record-id';
 import type { Row } from '../../../sdk/orm/types';
+import { resultOr } from '../../../sdk/util/errors';
 import { toJSON } from '../../../sdk/util/serial-json';
 import { activeOf, foldIfPossible } from '../../store/active-set';
 import { staysOnDevice } from '../../store/table-kinds';
@@ -55,9 +56,9 @@ export function viewOf(entry: SyncRecoveryEntry, rows?: TrackedRows): RecoveryEn
 }
 
 function previewOf(row: Row | undefined): string | undefined {
-  try {
-    return row && JSON.stringify(toJSON(row), null, 2).slice(0, PREVIEW_LENGTH);
-  } catch {
-    return undefined; // an invalid date, which may be just why the row is here
-  }
+  // An invalid date cannot be written, and may be just why the row is here.
+  return resultOr(
+    undefined,
+    () => row && JSON.stringify(toJSON(row), null, 2).slice(0, PREVIEW_LENGTH),
+  );
 }

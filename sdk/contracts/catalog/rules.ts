@@ -7,6 +7,7 @@ import {
   toolCatalogIds,
   validateToolCatalogTarget,
 } from '../../system/tool-catalog-ids';
+import { resultOr } from '../../util/errors';
 
 /** A `Tools` row, or as much of it as a writer has. */
 export type CatalogRow = Partial<Tool>;
@@ -67,11 +68,7 @@ export function toolCatalogTarget(row: CatalogRow): ToolCatalogTarget | undefine
 
 /** The row's target; 'unreadable' where `toolCatalogTarget` fails. */
 export function readTarget(row: CatalogRow): ToolCatalogTarget | 'unreadable' | undefined {
-  try {
-    return toolCatalogTarget(row);
-  } catch {
-    return 'unreadable';
-  }
+  return resultOr('unreadable', () => toolCatalogTarget(row));
 }
 
 /** Keeps a row's identity when its writer knows nothing of the catalog, and would wipe it with the whole row. */

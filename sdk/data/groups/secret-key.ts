@@ -6,6 +6,7 @@ import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import type { SaveOptions } from '../../orm/types';
 import { deepEqual } from '../../util/deep-equal';
+import { resultOr } from '../../util/errors';
 import { deterministicPvarId } from '../../util/ids';
 import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
 import { defineSystemTable } from '../system-table';
@@ -119,9 +120,5 @@ export function validateGroupSecretKey(groupSecretKey: string, group: PublicKeys
 
 /** A text that is no key at all is one more key that does not match. */
 function keysOf(secretKey: string): KeySet | undefined {
-  try {
-    return hydrateKeys(secretKey);
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => hydrateKeys(secretKey));
 }

@@ -2,6 +2,7 @@ import { decodeBase64, encodeBase64 } from '../../crypto/base64url';
 import { signDetached } from '../../crypto/curves';
 import { hydrateKeys } from '../../crypto/keys';
 import { textToBytes } from '../../crypto/utf8';
+import { resultOr } from '../../util/errors';
 import { processSlot } from '../../util/process-slot';
 import { stableStringify } from '../../util/stable-stringify';
 import { type AuthorSignedFields, buildAuthorSignedPayload } from './author';
@@ -24,11 +25,7 @@ export async function trySignPackageAuthorVersion(
   getUserSecretKey: UserSecretKeySource,
 ): Promise<string | undefined> {
   const secretKey = await loadPackageSigningKey(fields.packageId, getUserSecretKey);
-  try {
-    return secretKey && signPackageAuthor(fields, secretKey);
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => secretKey && signPackageAuthor(fields, secretKey));
 }
 
 const signerSlot = processSlot<PackageAuthorVersionSigner>(

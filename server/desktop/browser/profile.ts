@@ -1,6 +1,7 @@
 import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { resultOr } from '../../../sdk/util/errors';
 
 // The browser would offer to keep the secret key that the user types, all but unprotected.
 const FIRST_PREFERENCES = {
@@ -20,7 +21,8 @@ export function prepareProfile(folder: string): void {
   writeFileSync(startPageOf(folder), START_PAGE);
   // Removes a lock that was left under an earlier name of this machine: the browser would ask about it, and wait.
   const lock = join(folder, 'SingletonLock');
-  if (lockHolder(lock)?.startsWith(`${hostname()}-`) === false) rmSync(lock, { force: true });
+  const holder = resultOr(undefined, () => readlinkSync(lock));
+  if (holder?.startsWith(`${hostname()}-`) === false) rmSync(lock, { force: true });
 }
 
 /**
@@ -29,12 +31,4 @@ export function prepareProfile(folder: string): void {
  */
 export function startPageOf(profileFolder: string): string {
   return join(profileFolder, 'start.html');
-}
-
-function lockHolder(lock: string): string | undefined {
-  try {
-    return readlinkSync(lock);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
+import { resultOr } from '../../../sdk/util/errors';
 import type { Protocol, Session } from '../browser/devtools-pipe';
 
 // Lacks `allow-popups`, so that the page can open no other window.
@@ -7,12 +8,8 @@ const POLICY =
   'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock';
 
 export function isAddressOf(page: string, address: string): boolean {
-  try {
-    // Compared as paths: Node and the browser escape different characters.
-    return new URL(address).search === '' && fileURLToPath(address) === page;
-  } catch {
-    return false;
-  }
+  // Compared as paths: Node and the browser escape different characters.
+  return resultOr(false, () => new URL(address).search === '' && fileURLToPath(address) === page);
 }
 
 /** Answers the top frame's request for a document: with the page and its policy, or not at all. */

@@ -1,4 +1,5 @@
 import type { ZodTypeAny } from 'zod';
+import { resultOr } from '../../../sdk/util/errors';
 
 export type UIProps = Record<string, unknown>;
 
@@ -49,9 +50,5 @@ function isPathMatch(pattern: string, path?: string): boolean {
 
 function patternToExpression(pattern: string): RegExp | undefined {
   const [, source, flags] = /^\/(.+)\/([gimsuy]{0,6})$/.exec(pattern) ?? [];
-  try {
-    return source === undefined ? undefined : new RegExp(source, flags);
-  } catch {
-    return undefined;
-  }
+  return resultOr(undefined, () => (source === undefined ? undefined : new RegExp(source, flags)));
 }

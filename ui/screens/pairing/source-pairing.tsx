@@ -6,6 +6,7 @@ import {
 } from '../../../sdk/pairing/code';
 import type { PairingDevicePresentation } from '../../../sdk/pairing/elements';
 import type { PairingPhase } from '../../../sdk/pairing/state';
+import { resultOr } from '../../../sdk/util/errors';
 import { useTool } from '../../base/hooks/use-tool';
 import { BusyForm } from '../../components/busy-form';
 import { Icon } from '../../components/icon';
@@ -159,12 +160,7 @@ function ScannerView({ onType, ...scanner }: QrScannerProps & { onType(): void }
 }
 
 function isPairingCode(text: string): boolean {
-  try {
-    parsePairingCode(text);
-    return true;
-  } catch {
-    return false;
-  }
+  return resultOr(undefined, () => parsePairingCode(text)) !== undefined;
 }
 
 interface PairingApprovalViewProps {
