@@ -58,7 +58,6 @@ export class Supervisor {
     return this.#health;
   }
 
-  /** The worker, if it takes calls right now. */
   get runningWorker(): WorkerProcess | undefined {
     const isRunning = this.#health.status === 'running' && !this.#isRetired;
     return isRunning && !this.#worker?.endReason ? this.#worker : undefined;

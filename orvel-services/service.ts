@@ -22,7 +22,6 @@ import { type Environment, readSettings, type Settings } from './settings';
 import { Sockets } from './sockets';
 import { WebServer } from './web-server';
 
-/** What a duty works with. */
 export interface Service {
   readonly settings: Settings;
   /** The variables from which a duty reads settings of its own: see `parseSettings`. */
@@ -31,7 +30,6 @@ export interface Service {
   readonly database: ServiceDatabase;
   readonly registry: Registry;
   readonly letters: Letters;
-  /** Plain HTTP. */
   readonly web: WebServer;
   /** Socket.IO namespaces, for those who have not proved who they are. */
   readonly sockets: Sockets;

@@ -21,7 +21,6 @@ export const PAGE_SETTINGS = [
 /** Carries each `orvel://` link to the page, as its one argument. */
 export const OPEN_URL_CHANNEL = 'orvel-open-url';
 
-/** The page's `hostChannel`. */
 export interface HostChannel {
   on(channel: string, callback: HostChannelCallback): void;
   send(channel: string, ...args: unknown[]): void;

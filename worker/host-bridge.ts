@@ -1,7 +1,6 @@
 import { type Bridge, type BridgeOptions, createBridge } from './bridge';
 import { createIsolatedSandboxRuntime } from './sandbox/runtime';
 
-/** A bridge to a new sandbox. */
 export function createHostBridge(options: BridgeOptions, furtherGlobals: object = {}): Bridge {
   return createBridge(options, (endowments) =>
     createIsolatedSandboxRuntime({ ...furtherGlobals, ...endowments }),

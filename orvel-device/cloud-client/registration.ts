@@ -78,7 +78,6 @@ export function registerOnceReached(userContext: UserContext, cloudServer: Cloud
   welcomeStatus.subscribe(() => cloudServer.current && begin());
 }
 
-/** Registers the user, and notes it for all their devices. */
 async function registerForAllDevices(
   userContext: UserContext,
   cloudServer: CloudServer,

@@ -9,7 +9,6 @@ export const CHUNK_CALL = 'files.chunk';
 export interface ChunkPeer extends DeviceIdentity {
   /** Fails with "files.chunk timed out …" when the device stays silent. */
   call(name: typeof CHUNK_CALL, request: unknown): Promise<unknown>;
-  /** All that has come from the device so far, where that is known. */
   bytesReceived?(): number;
 }
 

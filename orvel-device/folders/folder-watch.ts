@@ -21,7 +21,6 @@ export class FolderWatch {
     this.#grants = grants;
   }
 
-  /** Answers the function that removes the listener again. */
   listen(listener: (event: ChangedEvent) => void): () => void {
     const remove = this.#listeners.add(listener);
     let isListening = true;

@@ -52,7 +52,6 @@ export class FolderJobs {
     return this.#jobsById.get(jobId);
   }
 
-  /** Cancels the jobs of one grant, or all. */
   async cancelAll(grantId?: string): Promise<void> {
     const jobs = [...this.#jobsById.values()].filter(
       ({ grant }) => !grantId || grant.grantId === grantId,

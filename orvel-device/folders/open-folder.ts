@@ -10,7 +10,6 @@ import type { FolderEntry } from '../../sdk/contracts/system/local-folders-shape
 import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
 import { isMissing, isReservedName, MissingDisk, PathRefusal } from './relative-path';
 
-/** Where a grant leads. */
 export type GrantedRoot = Pick<LocalFolderGrant, 'absolutePath' | 'isMountPoint'>;
 
 export interface Descent {

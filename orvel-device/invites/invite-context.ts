@@ -11,7 +11,6 @@ import { keyThatOpens } from '../identity/retired-key';
 import type { Network } from '../net/managers';
 import type { InviteRows } from './invite-rows';
 
-/** What every step of an invite works with. */
 export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;

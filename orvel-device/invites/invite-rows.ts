@@ -96,7 +96,6 @@ export class InviteRows {
     return stored;
   }
 
-  /** Makes an answered row wait again. */
   reopen(row: Invite, changes: Partial<Invite>, options: SaveOptions): Promise<Invite> {
     const reopened = { ...withoutMessage(row), status: 'pending', resolvedAt: undefined } as const;
     return this.change(reopened, changes, options);

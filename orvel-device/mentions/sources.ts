@@ -18,7 +18,6 @@ export interface RecordSource {
   readonly kind: string;
   readonly label: string;
   readonly iconClassName?: string;
-  /** The table's name in SQL. */
   readonly tableName: string;
   readonly titleField: string;
   readonly statusField?: string;

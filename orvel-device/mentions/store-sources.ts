@@ -5,7 +5,6 @@ import { errorMessage } from '../../sdk/util/errors';
 import { findTable } from '../store/tracked-tables';
 import { BUILT_IN_SOURCES, packageSourcesOf, type RecordSource } from './sources';
 
-/** One source in one store. */
 export interface StoreSource {
   readonly store: DataContext;
   readonly source: RecordSource;

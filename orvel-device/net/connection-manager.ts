@@ -141,7 +141,6 @@ export class ConnectionManager {
     return links.find((link) => link.isOwnedAs(device)) ?? links[0];
   }
 
-  /** All links, or those that share the store. */
   getLinks(storeId?: string): DeviceLink[] {
     const links = [...this.#linksByDeviceId.values()];
     return storeId ? links.filter((link) => link.sharedStoreIds.includes(storeId)) : links;

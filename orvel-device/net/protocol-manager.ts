@@ -8,7 +8,6 @@ export interface ProtocolManager {
   readonly isAvailable?: boolean;
   /** While true, it does not know yet whether it is available, or at which addresses. */
   readonly isStarting?: boolean;
-  /** Where other devices can dial this one with this protocol. */
   getAdvertisedAddresses?(): readonly string[];
   /**
    * Finishes, in bounded time, when the device is connected or every way has been tried. It is also

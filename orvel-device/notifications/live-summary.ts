@@ -55,7 +55,6 @@ export class LiveSummary {
     return notificationAttention(row, now, isPaused, freshAt);
   }
 
-  /** Given a row as it stands now. */
   note(row: NotificationRow, isDeleted = false): void {
     const { notificationId } = row;
     const freshAt = this.#openById.get(notificationId)?.freshAt ?? Date.now();

@@ -68,7 +68,6 @@ export class Outbox {
     this.#table = NotificationOutbox(userContext.userDataContext);
   }
 
-  /** Takes up what an earlier run has left. */
   async resume(): Promise<void> {
     for await (const entry of this.#table.cursor()) this.#queueFor(entry);
     this.retry();

@@ -55,7 +55,6 @@ export function parseRetractInput(input: unknown): RetractInput {
   return parseInput(retractSchema, input, 'Invalid retraction');
 }
 
-/** Parses a record from another device. */
 export function parseRecord(input: unknown): NotificationRecord {
   if (isNotificationRetraction(input)) {
     return parseInput(notificationRetractionSchema, input, 'Invalid retraction');

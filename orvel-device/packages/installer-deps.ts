@@ -14,7 +14,6 @@ export interface IPackageInstallerDeps {
   defaultTemplateRepo: string;
   fs: {
     exists(path: string): Promise<boolean>;
-    /** The names of what a folder holds. */
     list(folder: string): Promise<string[]>;
     readJson(path: string): Promise<unknown>;
     readFile(path: string): Promise<string>;

@@ -55,7 +55,6 @@ export class PairingChannel {
     this.#transport.send(textToBytes(JSON.stringify(message)));
   }
 
-  /** The next message, which must be of one of these types. */
   async receive<Type extends Message['type']>(...types: Type[]): Promise<OfType<Type>> {
     const bytes = await this.#ceremony.wait(this.#inbox.take());
     const message = messageSchema.parse(JSON.parse(bytesToText(bytes)));

@@ -59,7 +59,6 @@ export class SignalExchange {
     this.#post(signPairingSignal(signal, this.#signalingKey));
   }
 
-  /** The next signal, which must be of one of these kinds. */
   async receive<Kind extends PairingSignal['kind']>(...kinds: Kind[]): Promise<OfKind<Kind>> {
     const event = await this.#ceremony.wait(this.room.link.events.take());
     const signal = verifyPairingSignal(event, this.#signalingKey, {

@@ -11,7 +11,6 @@ import type {
 } from '../../sdk/pairing/elements';
 import type { PairingSignaller } from '../../sdk/pairing/signaller';
 
-/** What the host lends the pairing controller. */
 export interface PairingDependencies extends Signallers {
   /** Answers nothing while nobody is signed in. */
   getSourceDependencies(): Promise<SourceDependencies | undefined>;

@@ -27,7 +27,6 @@ const PIPE_WINDOW_BYTES = 512 * 1024;
  * opens leaves when it does, and what arrives before anybody listens is kept for the first listener.
  */
 export class SidecarChannel implements BinaryPeerTransport {
-  /** Set once it has closed. */
   closeReason: string | undefined;
 
   readonly #id: number;
@@ -106,7 +105,6 @@ export class SidecarChannel implements BinaryPeerTransport {
     this.#listeners.close.notifyAndClear();
   }
 
-  /** Takes what the sidecar tells of the channel. */
   takeReport(report: ChannelReport): void {
     if (report.type === 'opened') this.#opened.resolve(true);
     else if (report.type === 'gathered') this.#gathered.resolve();
@@ -119,7 +117,6 @@ export class SidecarChannel implements BinaryPeerTransport {
     }
   }
 
-  /** Takes what the other device has sent. */
   takeMessage(message: Uint8Array): void {
     if (!this.#unheard) this.#listeners.data.notify(message);
     else if (this.#unheard.push(message) > MAX_UNHEARD_MESSAGES)

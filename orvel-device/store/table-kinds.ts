@@ -2,7 +2,6 @@ import { staysOnDevice as isDeviceScope } from '../../sdk/data/settings/names';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
 import type { CommitSummary } from './commit';
 
-/** What the rules ask about a table. */
 export interface NamedTable {
   readonly tableName: string;
   readonly metaData: ITableMetaData;

@@ -117,7 +117,6 @@ export class StoreSync {
     return answer;
   }
 
-  /** As `answer` does for `sync.list`. */
   async list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {
     const page = await this.#serve(peer, () => this.#list(peer, request));
     this.store.noteShared();

@@ -35,7 +35,6 @@ export interface ServedContract {
 const MAX_KEPT_CONTRACTS = 100;
 const servedByKeyByBuild = new WeakMap<PackageBuild, BoundedMap<string, ServedContract>>();
 
-/** The contract version as the build answers it, if it does. */
 export function serveContract(
   build: PackageBuild,
   requested: ContractVersion,

@@ -15,7 +15,6 @@ interface Waiting extends Omit<DataChangedEvent, 'dataObject'> {
 export class WaitingChanges {
   /** Fails if the table cannot be followed. Gives what ends that. */
   readonly whenLive: Promise<() => void>;
-  /** Called after each change. */
   onChange?: () => void;
   readonly #waiting = new Set<Waiting>();
 

@@ -17,7 +17,6 @@ const INSTALL_FOLDER = '/opt/orvel';
 const DEBIAN_ARCHITECTURES: Record<string, string> = { x64: 'amd64', arm64: 'arm64' };
 
 export interface DebianPackageOptions {
-  /** The folder that the build wrote. */
   distFolder: string;
   outFolder: string;
   version: string;

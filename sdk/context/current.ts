@@ -54,7 +54,6 @@ export function getAllTables(): Record<string, Table> {
   return Object.fromEntries(tables.map((table) => [table.tableName, table]));
 }
 
-/** The store that a table belongs to. */
 export async function dataContextOfTable(
   table: Pick<Table, 'dataContext' | 'groupId'>,
 ): Promise<DataContext> {

@@ -54,7 +54,6 @@ export interface IPackageLoader {
   /** Settles once the package is loaded or cannot be. Never fails. */
   loadOnDemand(packageId: string): Promise<void>;
   unloadPackage(packageId: string, options?: UnloadOptions): Promise<void>;
-  /** Resolves when no load of the package is under way. */
   loadsSettled(packageId: string): Promise<void>;
   /** The version resolver calls these two around its work, so that unwanted versions stop waiting. */
   resolutionStarted(): number;

@@ -26,7 +26,6 @@ export interface ElectionInput {
 
 export interface DroppableConnection extends DeviceLinkQuality {
   alternativeRoutes?: number;
-  /** The groups shared over it. */
   groups: readonly unknown[];
 }
 

@@ -32,7 +32,6 @@ export interface RpcServerCalls {
   unsubscribePrefixes(prefixes: string[]): Promise<void>;
 }
 
-/** Calls from the host to its clients. */
 export interface RpcClientCalls {
   emitEvent(event: NamedEvent): Promise<boolean>;
 }

@@ -136,7 +136,6 @@ export async function readManifestHere(
   return isHere ? readManifest(selected) : undefined;
 }
 
-/** Whether this device has started the version before. */
 export async function hasRunHere(selected: SelectedVersion): Promise<boolean> {
   return (await readStoredManifest(selected)) !== undefined;
 }

@@ -24,7 +24,6 @@ import { screensOf } from './screens';
 import type { StateBoard } from './state-board';
 import { isTrusted } from './users-choice';
 
-/** A package that runs. */
 export interface PackageInstance {
   packageId: string;
   appNavs?: AppNav[];

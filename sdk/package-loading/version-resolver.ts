@@ -39,7 +39,6 @@ export type ResolveVersionOptions = Pick<
 export interface PackageVersionResolution {
   /** A version runs now. */
   loaded: boolean;
-  /** The version concerned. */
   pv?: PackageVersion;
   /** The device has moved on to another version than it had. */
   upgraded: boolean;

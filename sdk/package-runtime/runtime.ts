@@ -39,12 +39,10 @@ export interface IsolatedPackageRuntime {
   /** Waits for the package's start hooks, which `install` never does, and fails as they did. */
   whenStarted?(packageId: string): Promise<void>;
   getPackageHealth?(packageId: string): IsolatedPackageHealth | undefined;
-  /** Answers the function that ends the subscription. */
   subscribePackageHealth?(callback: (packageId: string) => void): () => void;
   /** Promotes the running build without installing it again. */
   updateContractLifecycle?(packageId: string, options: IsolatedLifecycleOptions): Promise<void>;
   getEffectiveToolLevel?(target: ToolCatalogTarget, packageId: string): number | undefined;
-  /** The manifest of an installed package. */
   getManifest?(packageId: string): IsolatedPackageManifest | undefined;
   /** Absent: all of them. */
   readonly supportedExecutionModes?: readonly IsolatedExecutionMode[];

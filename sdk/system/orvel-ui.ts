@@ -8,7 +8,6 @@ export interface OrvelUIProps {
   uiCategory?: string;
   uiSubcategory?: string;
   uiEditMode?: string;
-  /** Handed to the screen that is found. */
   props?: Record<string, unknown>;
   /** Shown when none is found. */
   children?: ReactNode;

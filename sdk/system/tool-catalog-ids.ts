@@ -53,7 +53,6 @@ export function resolveLegacyToolId(
   return soleTargetOf(toolId, indexOf(table));
 }
 
-/** Derives the id that every device gives this target. */
 export function deriveToolCatalogId(target: ToolCatalogTarget): string {
   validateToolCatalogTarget(target);
   return derivedIdOf(toolCatalogTargetKey(target));

@@ -1,4 +1,3 @@
-/** The items in order, at most `size` at a time. */
 export function* batchesOf<Item>(items: readonly Item[], size: number): Generator<Item[]> {
   for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size);
 }

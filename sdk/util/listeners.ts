@@ -8,7 +8,6 @@ export class Listeners<Args extends unknown[] = []> {
     this.#failureText = failureText;
   }
 
-  /** Answers the function that removes the listener again. */
   add(listener: (...args: Args) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

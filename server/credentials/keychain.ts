@@ -38,7 +38,6 @@ function hasEndedMeanwhile(error: unknown): boolean {
   return /disconnected from message bus|session does not exist/.test(errorMessage(error));
 }
 
-/** The operating system's keychain. */
 export function systemKeychain(service: string): Keychain {
   // Names the store: the library would fall back on the kernel's keyring, which a reboot empties, and the key of every
   // database with it.

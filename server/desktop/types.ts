@@ -30,7 +30,6 @@ export interface Desktop {
     clearIfUnchanged(text: string): Promise<void>;
   };
   readonly power: PowerMonitor;
-  /** The system's notifications. */
   readonly popups: { show(content: PopupContent): Popup };
   /** The application's icon in a dock or taskbar. Only Linux lets us mark it. */
   readonly taskbar: { setBadgeCount(count: number): void; setAttention(isOn: boolean): void };

@@ -25,7 +25,6 @@ import { isDbAccessEnabled } from './db-access';
 
 const dbQueryArguments = z.object({ query: z.string(), dataContextId: z.string().nullish() });
 
-/** Answers the remote calls that only the command-line tool makes. */
 export function installCommandLineCalls(): void {
   rpcServerCalls.dbQuery = dbQuery;
   rpcServerCalls.listConnectedDevices = listConnectedDevices;

@@ -14,7 +14,6 @@ export interface NetworkStatusState {
   missingChangeCount?: number;
 }
 
-/** The state of the device network, as the host pushes it. */
 export function useNetworkStatus(): NetworkStatusState {
   const transport = useSyncExternalStore(subscribeHostContractTransport, getHostContractTransport);
   const hasBeenLinked = useRef(false);

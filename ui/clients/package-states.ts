@@ -26,7 +26,6 @@ export interface PackageStatusBadge {
   color: 'success' | 'warning' | 'danger' | 'secondary';
 }
 
-/** The state of each package of the active store on this device. */
 export function usePackageRuntimeStates(): PackageRuntimeStates | undefined {
   return useHostValue(packagesContract.observables.runtimeStates);
 }

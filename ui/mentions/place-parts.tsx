@@ -18,7 +18,6 @@ export function titleOf({ title, kindLabel }: MentionPlace): string {
   return title || kindLabel;
 }
 
-/** Joins the details that are present into one line. */
 export function joinDetails(...details: (string | false | undefined)[]): string {
   return details.filter(Boolean).join(' · ');
 }

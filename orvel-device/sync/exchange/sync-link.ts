@@ -22,7 +22,6 @@ interface RunningPull {
   owesNotice?: boolean;
 }
 
-/** What a link needs of its engine. */
 export interface LinkHost {
   storeIds(): string[];
   store(storeId: string): Promise<StoreSync>;
@@ -49,7 +48,6 @@ export class SyncLink {
   #ourStoreIds: readonly string[] = [];
   /** Absent until the peer has told. */
   #theirStoreIds: readonly string[] | undefined;
-  /** The stores that the peer was last told of. */
   #toldStoreIds = '';
   #isDisposed = false;
 

@@ -14,7 +14,6 @@ const CHECK_INTERVAL_MS = 24 * 3_600_000;
 const PULL_PATIENCE_MS = 60_000;
 const REMEMBERED_FINDINGS = 2000;
 
-/** What the checks need of the engine. */
 export interface CheckedStores {
   storeIds(): string[];
   store(storeId: string): Promise<StoreSync>;
@@ -34,7 +33,6 @@ export class GapChecks {
     this.#onChanged = onChanged;
   }
 
-  /** What the latest checks found, for one store or for all. */
   getSyncGaps(storeId?: string): SyncGap[] {
     const storeIds = this.#storeIds(storeId);
     return [...this.#findingsByPair.values()].filter(

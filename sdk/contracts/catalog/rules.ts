@@ -95,7 +95,6 @@ export function resolvedCatalogIdentity(
   };
 }
 
-/** Whether the row already holds what the identity names. */
 export function hasIdentity(row: CatalogRow, identity: CatalogIdentity): boolean {
   return toolCatalogIdentityFields.every(
     (name) => !(name in identity) || isSameValue(row[name], identity[name]),

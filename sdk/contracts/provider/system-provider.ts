@@ -107,7 +107,6 @@ function toolEntry(
   };
 }
 
-/** Whether the run was asked for by another device. */
 export function isRemoteCaller({ incomingCallContext }: ToolRunContext): boolean {
   return incomingCallContext.callerDeviceId !== undefined;
 }

@@ -47,7 +47,6 @@ export class PersistentContractRegistry {
     }
   }
 
-  /** False when that package does not provide the version. */
   async setActiveProvider(
     contractId: string,
     version: number,

@@ -27,7 +27,6 @@ export interface SelectedProvider {
   definition: ContractDefinition;
 }
 
-/** All that is known of one contract version. */
 interface KnownContract {
   /** Outlives the providers, so that a stable shape can't be changed by unloading a package. */
   definition: ContractDefinition;

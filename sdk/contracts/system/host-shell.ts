@@ -19,7 +19,6 @@ export const getHostShellContractDefinition = declareSystemContract(
 
 export type HostOpenTarget = { kind: 'browser'; url: string } | { kind: 'path'; path: string };
 
-/** What `open` does with its target. */
 export function classifyHostOpenTarget(target: unknown): HostOpenTarget {
   const text = typeof target === 'string' ? target.trim() : '';
   if (!text) throw new Error('open requires a target');

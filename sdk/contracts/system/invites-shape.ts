@@ -54,7 +54,6 @@ export interface IssuedInvite {
   token: OrvelInvite;
   /** The invite link, which is also what the QR code shows. */
   url: string;
-  /** The token as text. */
   encoded: string;
 }
 

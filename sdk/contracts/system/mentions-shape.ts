@@ -27,7 +27,6 @@ export interface MentionResolveInput {
 /** The kind "ref" stands for any kind. */
 export type MentionRef = MentionTarget;
 
-/** One place where a mentioned record is. */
 export interface MentionPlace {
   /** The record's own kind, also where the reference said "ref". */
   kind: string;

@@ -114,7 +114,6 @@ export interface DeviceDetails extends ConnectionSummary {
   /** The user's role by data context id, as a name. */
   roles: Record<string, string>;
   syncStatsByGroup: Record<string, { isPreferred: boolean; lastSyncTime: number }>;
-  /** What the device says of itself. */
   networkInfo?: RemoteNetworkInfo;
 }
 

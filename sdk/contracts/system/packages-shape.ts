@@ -127,7 +127,6 @@ interface PackageSource {
 export interface PackageResult {
   packageId: string;
   created?: boolean;
-  /** A problem that did not stop the operation. */
   warning?: string;
   package: PackageDetails;
 }

@@ -17,7 +17,6 @@ export interface SyncCheckTools {
 
 export interface SyncCheckStatus {
   missingChangeCount: number;
-  /** The time of the newest finding. */
   lastFoundAt?: number;
 }
 

@@ -9,7 +9,6 @@ import { readmitsFounder } from './queries';
 import type { GroupAuthority } from './types';
 import type { MembershipVersion } from './valid-versions';
 
-/** A version with its row. */
 export interface RowVersion extends MembershipVersion {
   readonly row: GroupMember;
 }

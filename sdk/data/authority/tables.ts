@@ -7,7 +7,6 @@ import { type User, Users } from '../users/users';
 export const groupsTableName = 'Groups';
 export const groupMembersTableName = 'GroupMembers';
 
-/** What an authority is read from. */
 export interface AuthoritySource extends Omit<AuthorityTables, 'pinnedGroups'> {
   pinnedGroups: Pick<Table<Group>, 'dataChanged' | 'get'>;
 }

@@ -87,7 +87,6 @@ export class VerifiedRows {
         : undefined;
   }
 
-  /** Takes every row there is of the user. */
   setUserRows(userId: string, rows: UserRows): void {
     const known = this.#profiles.get(userId);
     const profile = this.#setProfile(userId, rows);

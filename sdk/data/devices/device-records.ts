@@ -3,7 +3,6 @@ import { keyContestSignedSchema } from '../../identity/key-contest';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { displayNameSchema } from '../users/users';
 
-/** What a device says about itself. */
 export const deviceInfoSchema = z.object({
   userId: zodPeerId,
   deviceId: zodPeerId,
@@ -13,7 +12,6 @@ export const deviceInfoSchema = z.object({
   deviceName: displayNameSchema.optional(),
 });
 export type DeviceInfo = z.infer<typeof deviceInfoSchema>;
-/** A device with its user and their key. */
 export type DeviceIdentity = Pick<DeviceInfo, 'deviceId' | 'userId' | 'publicKey'>;
 
 export const handshakeFrameCryptoSchema = z.object({

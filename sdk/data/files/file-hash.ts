@@ -8,7 +8,6 @@ export function fileHashOf(chunkHashes: readonly string[]): string {
   return hashValue(JSON.stringify(chunkHashes));
 }
 
-/** The hash that the data would have as a saved file. */
 export function computeFileHash(data: FileData): string {
   return fileHashOf(cutIntoChunks(fileDataToBytes(data)).map(hashBytes));
 }

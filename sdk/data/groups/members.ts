@@ -273,7 +273,6 @@ export function membershipOf(group: DataContext, userId: string): Promise<GroupM
   return GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
 }
 
-/** Whether two rows give one member the same. */
 export function isSameGrant(a: GroupMember, b: GroupMember): boolean {
   return (
     a.groupId === b.groupId &&

@@ -42,7 +42,6 @@ export type GroupMember = z.infer<typeof groupMemberSchema>;
 const storedForm = groupMemberSchema.strict();
 const DERIVED_ID_PREFIX = '000gmbr0';
 
-/** One signed version of a membership. */
 export interface SignedMembership extends Pick<GroupMember, 'deleted' | 'role' | 'userId'> {
   readonly decision: Decision;
   readonly signedAt: number;

@@ -23,7 +23,6 @@ export function isSignedRowId(value: unknown): boolean {
   return typeof value === 'string' && value.length === 25 && value.startsWith(SIGNED_ROW_ID_PREFIX);
 }
 
-/** The id that this row must have. */
 export function signedRowIdFor(
   { name, signedBy, signedKey }: RowIdentity,
   row: Row,

@@ -18,7 +18,6 @@ import {
 } from './signing';
 import { type User, Users } from './users';
 
-/** The profile of a user in the store of one group. */
 export interface GroupProfile {
   readonly group: DataContext;
   readonly groupName: string;

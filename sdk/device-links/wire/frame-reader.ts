@@ -34,7 +34,6 @@ export class FrameReader {
     this.#events = events;
   }
 
-  /** What the pieces that have come take up here. */
   get unfinishedBytes(): number {
     let bytes = 0;
     for (const { receivedBytes, pieces } of this.#reassembliesByLabel.values()) {

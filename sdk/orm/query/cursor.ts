@@ -85,7 +85,6 @@ export async function dataSourceCount<T extends object>(
   return count;
 }
 
-/** Joins cursors one after the other. */
 export function cursorUnion<T>(cursors: readonly ICursor<T>[]): Cursor<T> {
   let current = 0;
   return cursorOver(async (skipPast) => {

@@ -3,7 +3,6 @@ import { type DataFilter, type Field, FieldType, type ITableMetaData } from '../
 import { hasOtherVersions } from './statements';
 import { columnValue } from './values';
 
-/** A field as its column keeps it. */
 export interface ColumnField extends Field {
   /** Whether it may hold any value. A text that reads like another value is then marked as a text. */
   readonly isOpen?: boolean;

@@ -18,7 +18,6 @@ export interface MigratedTable {
   fillColumns?: (names: string[]) => void | Promise<void>;
 }
 
-/** One for each column of the table as the store has it. */
 interface StoredColumn {
   tableName: string;
   tableSql: string;

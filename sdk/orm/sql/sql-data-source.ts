@@ -146,7 +146,6 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     return this.sqlRecordToJsRecord(this.#syncDb.getSync<T>(this.#statements.get, [id]));
   }
 
-  /** Reads many rows by id. */
   getAllSync(ids: readonly string[]): Map<string, T> {
     if (ids.length === 0) return new Map();
     const rows = this.#syncDb.allSync<T>(this.#statements.getAll, [JSON.stringify(ids)]);

@@ -60,7 +60,6 @@ export class Bus {
     }
   }
 
-  /** Answers the values of the reply. */
   call(destination: string, message: BusMessage): Promise<unknown[]> {
     const reply = new Promise<unknown[]>((resolve, reject) => {
       this.#client.invoke({ ...message, destination }, (error, ...values) => {

@@ -20,7 +20,6 @@ import { WindowBoxes } from './message-boxes';
 import { parseBridgeRequest } from './page-messages';
 import { saveImage } from './save-image';
 
-/** The part of the desktop that a window needs. */
 export interface WindowHost {
   readonly menuSettings: MenuSettings;
   readonly handlersByChannel: ReadonlyMap<string, BridgeHandler>;

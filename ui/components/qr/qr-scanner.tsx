@@ -51,7 +51,6 @@ export function QrScanner({ onScan, onError, accept, size = 280 }: QrScannerProp
   );
 }
 
-/** Whether this page can use a camera at all. */
 export function canScanQr(): boolean {
   return Boolean(navigator.mediaDevices?.getUserMedia) && window.isSecureContext !== false;
 }

@@ -12,7 +12,6 @@ export interface ParsedQuery {
   kindFilter?: string;
 }
 
-/** The results of a search, and the query that they belong to. */
 export interface MentionSearch {
   query: string | null;
   results: MentionResult[];

@@ -7,7 +7,6 @@ import { type AppPackage, SYSTEM_APPS_PACKAGE_ID, systemPackage } from './system
 
 export const DEFAULT_APP_ICON = 'bi-box-seam';
 
-/** One app that can be opened. */
 export interface AppCatalogEntry {
   path: string;
   packageId: string;
@@ -36,7 +35,6 @@ export function useAppCatalog(): AppCatalogEntry[] {
   return useMemo(() => buildAppCatalog(packages), [packages]);
 }
 
-/** The route that opens an app. */
 export function appPath(packageId: string, { name, navigationPath }: AppNav): string {
   if (packageId === SYSTEM_APPS_PACKAGE_ID) {
     return navigationPath ?? name.replace(/\s/g, '-').toLowerCase();

@@ -18,7 +18,6 @@ import {
   UpdateAndRestartButton,
 } from './update-and-restart-button';
 
-/** This device's version, and how it takes updates. */
 export function AppUpdatesSettings() {
   const status = useAppUpdateStatus();
   if (!status) return <p className="text-body-secondary">Loading update status…</p>;

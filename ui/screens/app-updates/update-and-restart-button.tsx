@@ -10,7 +10,6 @@ import {
 } from '../../clients/app-updates';
 import { Icon } from '../../components/icon';
 
-/** Restarts this device, with the update if there is one. */
 export function UpdateAndRestartButton({
   status,
   className = 'btn btn-sm btn-warning',

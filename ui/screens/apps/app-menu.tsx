@@ -32,7 +32,6 @@ export interface AppMenuProps {
   onClose(): void;
 }
 
-/** The context menu of one app. */
 export function AppMenu(props: AppMenuProps) {
   const { entry, status, failure, waiting, actions, anchor, colorMode, onClose } = props;
   const menu = useRef<HTMLDivElement>(null);

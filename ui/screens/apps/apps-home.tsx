@@ -25,7 +25,6 @@ import type { AppMenuAnchor } from './place-menu';
 import { RemoveAppDialog } from './remove-app-dialog';
 import { useCurrentGroupName } from './use-current-group-name';
 
-/** What lies over the launcher. */
 type Overlay = OpenMenu | Removal | { kind: 'sheet' };
 
 interface OpenMenu {

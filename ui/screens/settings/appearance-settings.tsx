@@ -1,7 +1,6 @@
 import { ColorModeDropdown } from '../../components/color-mode-dropdown';
 import { LayoutPicker } from '../../components/layout-picker';
 
-/** How the window looks on this device. */
 export function AppearanceSettings() {
   return (
     <section className="d-grid gap-3">

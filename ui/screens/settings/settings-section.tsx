@@ -6,7 +6,6 @@ export interface SettingsSectionProps {
   children: ReactNode;
 }
 
-/** One matter of a settings tab, under a rule. */
 export function SettingsSection({ title, explanation, children }: SettingsSectionProps) {
   return (
     <section className="border-top mt-4 pt-4">

@@ -17,7 +17,6 @@ import { providersToAdd } from './providers-to-add';
 import { useAppDisplay } from './use-app-display';
 
 export interface NeedContext {
-  /** The app that has the need. */
   appName: string;
   groupLabel: string;
   canAdd: boolean;
