@@ -33,7 +33,7 @@ export interface Service {
   readonly web: WebServer;
   /** Socket.IO namespaces, for those who have not proved who they are. */
   readonly sockets: Sockets;
-  /** Calls of devices that have. */
+  /** Calls of devices that have proved who they are. */
   readonly links: DeviceLinks;
   /** Runs the work every hour, but not at the start: by a clock that is still wrong, everybody's mail may seem too old. */
   everyHour(work: () => void): void;

@@ -6,7 +6,7 @@ import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { getAdvertisedPeerAddresses, getLanIPv4Addresses, getServerPort } from './local-addresses';
 import { getLocalDeviceServerAddresses } from './server-addresses';
 
-const client = new WebSocketConnectionClient({
+export const webSocketClient = new WebSocketConnectionClient({
   getServerAddresses: () => getLocalDeviceServerAddresses(),
   cloudServerAddresses: ORVEL_SERVICES_URL ? [ORVEL_SERVICES_URL] : [],
   lan: {
@@ -20,22 +20,14 @@ const client = new WebSocketConnectionClient({
 /** Starts the LAN scan and the cloud connection as soon as the runtime has booted. */
 export function setupWebsocketConnectionsClient(): void {
   connectionManagerPromise
-    .then((manager) => client.setup(manager))
+    .then((manager) => webSocketClient.setup(manager))
     .catch((error) => console.error('Could not start the WebSocket client:', error));
 }
 
 export function createWsProtocolManager(manager: ConnectionManager): WebSocketProtocolManager {
-  return new WebSocketProtocolManager(manager, client, () => getAdvertisedPeerAddresses());
+  return new WebSocketProtocolManager(manager, webSocketClient, () => getAdvertisedPeerAddresses());
 }
 
-/** Connects to whichever device listens at the address. Answers its id. */
-export async function connectToAddress(address: string): Promise<string> {
-  const link = await client.connect(await connectionManagerPromise, address, {
-    reason: 'requested',
-  });
-  return link.deviceId;
-}
-
-export const getServerIceServers = client.getServerIceServers.bind(client);
-export const onIceServersChanged = client.onIceServersChanged.bind(client);
-export const onCloudServerConnected = client.onCloudServerConnected.bind(client);
+export const getServerIceServers = webSocketClient.getServerIceServers.bind(webSocketClient);
+export const onIceServersChanged = webSocketClient.onIceServersChanged.bind(webSocketClient);
+export const onCloudServerConnected = webSocketClient.onCloudServerConnected.bind(webSocketClient);

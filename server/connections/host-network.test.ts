@@ -7,16 +7,13 @@ import { setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import { identityRotatedAwayEvent } from '../../sdk/key-resolution/rotated-away';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { connectToAddress } from '../../test/support/connect-to-address';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { freePort } from '../../test/support/free-port';
 import { noStoreUpkeep, openDevice } from '../../test/support/network';
 import { newIdentity, openPerson, rotated } from '../../test/support/people';
-import {
-  connectToAddress,
-  createWsProtocolManager,
-  setupWebsocketConnectionsClient,
-} from './device-client';
+import { createWsProtocolManager, setupWebsocketConnectionsClient } from './device-client';
 import { setupWebsocketConnectionsServer } from './device-listener';
 
 test('the host waits for its runtime, then is reached at the address it publishes, and dials out', async (t) => {

@@ -18,7 +18,6 @@ import {
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import type { GroupMemberRole } from '../../sdk/system/levels';
-import { connectToAddress } from '../../server/connections/device-client';
 import { credentialStore } from '../../server/credentials/credential-store';
 import { systemKeychain } from '../../server/credentials/keychain';
 import { getDesktop } from '../../server/desktop/current';
@@ -28,6 +27,7 @@ import { meetAccident } from '../support/accidents';
 import { appCommands } from '../support/app-commands';
 import { approveJoiner } from '../support/approve-joiner';
 import { serveCommands } from '../support/commands';
+import { connectToAddress } from '../support/connect-to-address';
 
 type Joiner = Parameters<typeof approveJoiner>[1]['joiner'];
 

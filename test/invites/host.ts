@@ -7,9 +7,9 @@ import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
-import { connectToAddress } from '../../server/connections/device-client';
 import { appCommands } from '../support/app-commands';
 import { serveCommands } from '../support/commands';
+import { connectToAddress } from '../support/connect-to-address';
 import { inviteCommands } from '../support/invite-commands';
 
 const commands = {

@@ -16,11 +16,11 @@ import { getMe } from '../../sdk/data/users/users';
 import type { PairingPhase } from '../../sdk/pairing/state';
 import { TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
-import { connectToAddress } from '../../server/connections/device-client';
 import { getAdvertisedPeerAddresses } from '../../server/connections/local-addresses';
 import { credentialStore } from '../../server/credentials/credential-store';
 import { appCommands } from '../support/app-commands';
 import { serveCommands } from '../support/commands';
+import { connectToAddress } from '../support/connect-to-address';
 import { type Note, notesMetaData } from '../support/notes-table';
 
 const die = () => process.kill(process.pid, 'SIGKILL');

@@ -7,8 +7,8 @@ import { type PackagePrefs, updatePackagePrefs } from '../../sdk/data/packages/p
 import { hasShownWelcomeModal } from '../../sdk/data/settings/app-settings';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { getMe, Users } from '../../sdk/data/users/users';
-import { connectToAddress } from '../../server/connections/device-client';
 import { handleOpenUrl } from '../../server/lifecycle/single-instance';
+import { connectToAddress } from './connect-to-address';
 import { storePackage, storeVersion, type TestBuild } from './stored-packages';
 import { windowCommands } from './window-commands';
 

@@ -3,8 +3,8 @@ import { getUserContext } from '../../sdk/context/current';
 import type { KeySet } from '../../sdk/crypto/keys';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
-import { connectToAddress } from '../../server/connections/device-client';
 import { approveJoiner } from './approve-joiner';
+import { connectToAddress } from './connect-to-address';
 
 type ApprovalRequest = Omit<Parameters<typeof approveJoiner>[1], 'approverDeviceId'>;
 

@@ -1,9 +1,9 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { RemoteLogQuery, RemoteLogs } from '../../../../sdk/contracts/system/network-shape';
 import type { ConsoleLog, LogLevel } from '../../../../sdk/logging/console-logs-table';
-import { errorMessage } from '../../../../sdk/util/errors';
 import { camelCaseToSpaces } from '../../../../sdk/util/text';
 import { abridged } from '../../../base/abridged';
+import { useAction } from '../../../base/hooks/use-action';
 import { networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
@@ -23,19 +23,11 @@ type Filters = typeof FIRST_FILTERS;
 export function RemoteLogsPanel({ deviceId }: { deviceId: string }) {
   const [filters, setFilters] = useState(FIRST_FILTERS);
   const [result, setResult] = useState<RemoteLogs>();
-  const [isLoading, setIsLoading] = useState(false);
-  const [error, setError] = useState('');
+  const { isBusy: isLoading, error, run } = useAction();
 
   async function load(): Promise<void> {
-    setIsLoading(true);
-    setError('');
-    try {
-      const query = filtersToQuery(filters);
-      setResult(await networkDiagnosticsContract.tools.queryRemoteLogs({ deviceId, query }));
-    } catch (failure) {
-      setError(errorMessage(failure));
-    }
-    setIsLoading(false);
+    const query = filtersToQuery(filters);
+    setResult(await networkDiagnosticsContract.tools.queryRemoteLogs({ deviceId, query }));
   }
 
   const bind = (name: keyof Filters) => ({
@@ -60,7 +52,7 @@ export function RemoteLogsPanel({ deviceId }: { deviceId: string }) {
             label={isLoading ? 'Loading...' : loadLabel}
             look="btn-outline-primary"
             isBusy={isLoading}
-            onClick={load}
+            onClick={() => run(load)}
           />
         </div>
       }
