@@ -11,10 +11,7 @@ const DARK_BACKGROUND = '#212529';
 /** The appearance that is applied. Only this module writes it. */
 export const colorMode = deviceVar<ColorMode>('colorMode', { defaultValue: 'dark' });
 
-/**
- * Screens write `colorModePreference`, and only after this: a value that is set before its load is
- * replaced by it.
- */
+/** Screens write `colorModePreference` only after this: the load replaces a value that is set earlier. */
 export const colorModeLoaded: Promise<void> = Promise.all([
   colorModePreference.loadingPromise,
   colorMode.loadingPromise,

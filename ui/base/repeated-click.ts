@@ -1,7 +1,4 @@
-/**
- * Whether a click is the second of a double-click. Whatever has come under the pointer since the first, such as a
- * question or the next row of a list, was not meant.
- */
+/** Whether a click is the second of a double-click, and so not meant for what has come under the pointer since. */
 export function isRepeatedClick({ detail }: Pick<UIEvent, 'detail'>): boolean {
   return detail > 1;
 }

@@ -93,10 +93,7 @@ export async function isGroupAdmin(): Promise<boolean> {
   }
 }
 
-/**
- * Chooses a version: for the whole group if an Admin chooses a release and this device follows the group. No result if
- * the user was asked, and thought better of it.
- */
+/** Chooses a version: for the group if an Admin chooses a release and this device follows it. Nothing if declined. */
 export async function activatePackageVersion(
   packageId: string,
   version: PackageVersion,

@@ -3,10 +3,7 @@ export function Icon({ name, className = '' }: { name?: string; className?: stri
   return name ? <i className={`bi ${name} ${className}`} aria-hidden /> : null;
 }
 
-/**
- * The glyph that another person's text names, and nothing else of it: any other class could spread
- * the icon over the whole window.
- */
+/** The glyph that another person's text names. Any other class could spread the icon over the whole window. */
 export function glyphOf(classes = ''): string | undefined {
   return /\bbi-[a-z0-9-]+/.exec(classes)?.[0];
 }

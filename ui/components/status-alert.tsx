@@ -17,10 +17,7 @@ export interface StatusAlertProps extends ComponentProps<'div'> {
   onClose?(): void;
 }
 
-/**
- * A message in a colour, with an icon that says the same to those who can't tell colours apart.
- * Shows nothing for an empty text.
- */
+/** A message in a colour, with an icon that says the same without it. Shows nothing for an empty text. */
 export function StatusAlert({
   tone,
   icon = ICONS_BY_TONE[tone],

@@ -1,9 +1,6 @@
 // The web and e-mail addresses that the editor turns into links.
 
-/**
- * Two tildes end it: in markdown they strike it out. So does a character that is written as a code,
- * such as "&#128077;".
- */
+/** Two tildes end it, since markdown strikes out with them. So does a character code such as "&#128077;". */
 export const WEB_ADDRESS =
   /(?:https?:\/\/(?:www\.)?|www\.)[-a-zA-Z0-9@:%._+~#=]{1,256}\.[a-zA-Z0-9()]{1,6}\b(?:[-a-zA-Z0-9()@:%_+.#?/=]|&(?!#\d+;)|~(?!~))*(?<![-.+():%])/;
 

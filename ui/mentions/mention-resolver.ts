@@ -23,10 +23,7 @@ interface Request extends Deferred<NearestPlace> {
 
 const CACHED_PLACES_MAX = 10_000;
 
-/**
- * Finds the nearest place of each reference. All that one pass of rendering asks for goes to the
- * host together, so a document with hundreds of chips costs a call or two.
- */
+/** Finds the nearest place of each reference. What one pass of rendering asks for goes to the host together. */
 export class MentionResolver {
   /** Rises whenever what was resolved may have become untrue. */
   readonly revision = observable(0);

@@ -4,10 +4,7 @@ interface MarkdownNode {
 
 const DEPTH_MAX = 100;
 
-/**
- * A plugin of the markdown renderer that refuses a text nested too deeply. A few thousand marks
- * overflow the stack when React takes their elements down, and it then draws nothing ever again.
- */
+/** A markdown plugin that refuses a text nested too deeply, at which React overflows the stack for good. */
 export function limitNesting() {
   return (root: MarkdownNode): void => {
     let level = [root];

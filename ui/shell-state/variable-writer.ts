@@ -1,9 +1,6 @@
 import type { PersistentVar } from '../../sdk/data/settings/persistent-var';
 
-/**
- * Changes a variable at once if it has loaded, and otherwise as soon as it has: a value that is
- * set earlier would be replaced by the stored one.
- */
+/** Changes a variable as soon as it has loaded: the stored value would replace one that is set earlier. */
 export function variableWriter<Value>(variable: PersistentVar<Value>) {
   let hasLoaded = false;
   const loaded = variable.loadingPromise.then(() => {

@@ -4,10 +4,7 @@ import { stepFocus } from '../step-focus';
 const MENU_BUTTONS = '.dropdown-menu button:enabled';
 const STEPS_BY_KEY: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
-/**
- * A menu or popover that its owner draws. `rootProps` go on an element around both the button and
- * the surface. Escape, a press outside and a focus that leaves close it; arrows walk its buttons.
- */
+/** A menu or popover that its owner draws. `rootProps` go on an element around both the button and the surface. */
 export function useDropdown() {
   const [isOpen, setIsOpen] = useState(false);
   const root = useRef<HTMLDivElement>(null);

@@ -1,9 +1,6 @@
 import { type RefObject, useLayoutEffect } from 'react';
 
-/**
- * Keeps the keyboard away from what a dialog covers. The browser's own modal dialog would also
- * lock the menu bar, which is drawn in the page.
- */
+/** Keeps the keyboard away from what a dialog covers. A modal of the browser's own would lock the menu bar too. */
 export function useInertSiblings(dialog: RefObject<Element | null>): void {
   useLayoutEffect(() => {
     const covered = [...(dialog.current?.parentElement?.children ?? [])].filter(

@@ -21,10 +21,7 @@ export interface LiveQueryState<Value> {
   reload(): Promise<void>;
 }
 
-/**
- * A value read from the stores, and read again at each watched change and after a lost link. Reads
- * never overlap: a burst of changes costs one more. Other `dependencies` start it afresh.
- */
+/** A value read from the stores, and again at each watched change and after a lost link. Reads never overlap. */
 export function useLiveQuery<Value>(
   query: LiveQuery<Value>,
   dependencies: DependencyList = [],

@@ -5,10 +5,7 @@ import { useObservable } from './use-observable';
 /** A property that is given as a plain value or as an observable. */
 export type Live<Value> = Value | Subscribable<Value>;
 
-/**
- * Like `useObservable`, but it also renders again when the value was changed in place and the
- * observable only notified. `revision` counts the notifications.
- */
+/** Like `useObservable`, but renders also when the value was changed in place. `revision` counts notifications. */
 export function useLiveValue<Value>(source: Live<Value>): { value: Value; revision: number } {
   const [value] = useObservable(source);
   const [revision, countNotification] = useReducer((count: number) => count + 1, 0);

@@ -4,10 +4,7 @@ import { useLatest } from './use-latest';
 
 type Task<Value> = PromiseLike<Value> | (() => PromiseLike<Value> | Value);
 
-/**
- * The task's result. It runs again when `dependencies` change, and when the link to the host was lost
- * on the way; so it may load things, but not change any. Its failure is not caught.
- */
+/** The task's result. Runs again when `dependencies` change or the link was lost, so it must change nothing. */
 export function usePromise<Value>(
   task: Task<Value>,
   initial: Value,

@@ -6,10 +6,7 @@ const BLOCK_FORMS = customMarkdownTransformers.filter(
   (form) => form.type === 'element' || form.type === 'multiline-element',
 );
 
-/**
- * Writes a document as markdown, and remembers the text of each paragraph and list item. Written
- * afresh at every keystroke, 2,000 lines would cost 20 milliseconds each time.
- */
+/** Writes a document as markdown, and keeps the text of each paragraph: 2,000 lines would cost 20 ms a keystroke. */
 export class MarkdownWriter {
   #textsByElement = new WeakMap<LexicalNode, string>();
 

@@ -119,10 +119,7 @@ function $textAfter(node: TextNode): LexicalNode | null {
   return $isAutoLinkNode(next) ? next.getFirstChild() : next;
 }
 
-/**
- * A format mark between a punctuation mark and a letter would be read as plain asterisks, as in
- * "**Note:**this". Written as a code, the letter counts as punctuation.
- */
+/** Writes a letter as a code where it would keep a format mark from counting, as in "**Note:**this". */
 function escapeText(node: TextNode, text: string): string {
   const isStartCode = isBesideMark(node, START, node.getPreviousSibling(), END);
   const first = (isStartCode && START.letter.exec(text)?.[0]) || '';

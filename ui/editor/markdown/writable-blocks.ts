@@ -16,10 +16,7 @@ import {
 
 const TYPED_BOX = /^\[([ xX])\]\s/;
 
-/**
- * Markdown keeps quotes and list items as lines of text. Pasted ones may hold paragraphs, headings or
- * lists, which are made such lines at once: what is shown is then what is stored.
- */
+/** Turns pasted blocks in quotes and list items into lines, which is all that markdown keeps of them. */
 export function registerWritableBlocks(editor: LexicalEditor): () => void {
   const stops = [
     editor.registerNodeTransform(QuoteNode, $flattenQuote),

@@ -67,10 +67,7 @@ export class MentionOption extends MenuOption {
   }
 }
 
-/**
- * The menu highlights a place in the list. When other results arrive, this moves the highlight along
- * with the record that somebody has gone to, or else back to the best result.
- */
+/** Moves the menu's highlight along with its record when other results arrive, or else back to the best result. */
 function useSteadyHighlight({ options, selectedIndex, setHighlightedIndex }: MentionMenuProps) {
   const [editor] = useLexicalComposerContext();
   const chosenKey = useRef<string>(undefined);

@@ -21,10 +21,7 @@ export interface BundleOwner {
   dataContext: DataContext;
 }
 
-/**
- * The text of a version's bundle, to be run; empty when it has none. A group's must be the one it signed, and
- * the user must have agreed to run it.
- */
+/** The text of a version's bundle, to be run; empty when it has none. A group's must be signed and agreed to. */
 export async function readBundle(
   { pv, dataContext }: BundleOwner,
   kind: 'routes' | 'ui',

@@ -9,10 +9,7 @@ const SECTIONS_BY_FORMER_APP = new Map([
   ['account', 'account'],
 ]);
 
-/**
- * The one form of a route. Every route that enters the window passes here, so that equal routes
- * compare equal, and links and tabs that name a former app still lead somewhere.
- */
+/** The one form of a route, so that equal routes compare equal, and links to a former app still lead somewhere. */
 export function canonicalizeRoute(route?: string | null): string {
   const { pathname, query } = parseRoute(route);
   if (!pathname) return '';

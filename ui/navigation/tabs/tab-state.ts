@@ -22,10 +22,7 @@ const loadingPromise: Promise<void> = Promise.all(
 export const activeTabs = Object.assign(observable([launcherApp]), { loadingPromise });
 export const activeTabId = Object.assign(observable(launcherApp.tabId), { loadingPromise });
 
-/**
- * The route of this window. It is not the stored variable itself, which moves whenever another of
- * the user's devices navigates, while the tabs here stay as they are.
- */
+/** The route of this window. The stored variable moves with the user's other devices, while the tabs here stay. */
 export const currentRoute = observable('');
 
 /** The ids of the tabs that have been shown, whose content stays mounted. */

@@ -14,10 +14,7 @@ const PAGE_SIZE = 50;
 const NEWEST_FIRST = ['-timestamp', '-logId'];
 const ESTIMATED_ROW_HEIGHT_PX = 30;
 
-/**
- * The rows that match a query, newest first: older ones page by page, new ones as they are written.
- * `beforeLiveRow` is called before one of those is added.
- */
+/** The rows that match a query, newest first. `beforeLiveRow` is called before one that was just written is added. */
 export function useLogFeed({ level, process, searchText }: LogQuery, beforeLiveRow: () => void) {
   const table = usePromise(ConsoleLogs);
   const [height] = useObservable(windowHeight);

@@ -4,10 +4,7 @@ import { personalCopyOfGroupRow } from '../../../sdk/data/groups/lifecycle';
 import { type EditableDoc, initDoc } from '../../../sdk/orm/table/editable-doc';
 import { REMOVED_TEXT } from './group-parts';
 
-/**
- * A document over the user's copy of a group's row. Its save signs the edits into the group's own
- * row, which may be newer than the copy.
- */
+/** A document over the user's copy of a group's row. Its save signs the edits into the group's own row. */
 export function editGroup(userContext: UserContext, opened: Group): EditableDoc<Group> {
   const { groupId, description = '', iconClassName = '' } = opened;
   const personalCopies = Groups(userContext.userDataContext);

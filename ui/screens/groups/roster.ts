@@ -26,10 +26,7 @@ export interface Roster {
   founder?: { userId: string; name?: string };
 }
 
-/**
- * Whether the profile is not, or no longer, of the key that was let in: its owner has recovered
- * their account, or somebody else has put it in under their id.
- */
+/** Whether the profile's key is another than was let in: recovered by its owner, or put in by somebody else. */
 export function hasOtherKey({ member, user }: MemberEntry): boolean {
   return !!user && !!member.publicKey && !keySucceeds(user, member.publicKey);
 }

@@ -3,10 +3,7 @@ import type { IOrvelUI } from '../../navigation/routes/registry';
 
 const CHECK_INTERVAL_MS = 1000;
 
-/**
- * The latest view, or still the one on show while it holds what somebody has typed: another would begin with
- * empty fields. `typingProps` go on an element around the view.
- */
+/** The latest view, or the one on show while it holds typed text. `typingProps` go on an element around it. */
 export function useKeptView(latest: IOrvelUI | undefined) {
   const [view, setView] = useState(latest);
   const typedFields = useRef<Element[]>([]);

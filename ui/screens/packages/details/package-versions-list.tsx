@@ -19,10 +19,7 @@ import { LoadingIndicator } from '../../../components/loading-indicator';
 import { StatusAlert } from '../../../components/status-alert';
 import { VersionRow } from './version-row';
 
-/**
- * A package's versions, drawn while the user scrolls: any Writer can add development builds, and
- * thousands of rows at once would freeze the window for seconds.
- */
+/** A package's versions, drawn while the user scrolls: thousands of rows at once would freeze the window. */
 export function PackageVersionsList({ pkg }: { pkg: Package }) {
   const { packageId, activePackageVersionId: groupsChoice } = pkg;
   const [prefs] = useObservable(packagePrefsVar(packageId));
