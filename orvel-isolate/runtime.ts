@@ -44,10 +44,7 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
     return this.#buildOf(packageId) !== undefined;
   }
 
-  /**
-   * Waits for the source to be evaluated, never for the start hooks: one that waits for a system
-   * contract would lock the first load, which every contract call waits for.
-   */
+  /** Waits for the source to be evaluated, never for start hooks, which may themselves wait for a contract. */
   install(artifact: IsolatedPackageArtifact, options: IsolatedInstallOptions) {
     return this.#bringUp(artifact, options, options.loadProviderSource ? 'later' : 'now');
   }

@@ -1,10 +1,7 @@
 import { nextTurn } from '../sdk/util/timers';
 import type { ServiceDatabase } from './database';
 
-/**
- * Runs the writes that arrive together in one transaction, and answers each once it is on the disk.
- * The whole service stands still for that wait, and a flood of writes would make it thousands.
- */
+/** Runs writes that arrive together in one transaction: the whole service waits for the disk each time. */
 export function shareCommits(database: ServiceDatabase) {
   const runAll = database.transaction((writes: (() => void)[]) => {
     for (const write of writes) write();

@@ -19,10 +19,7 @@ const BINARY_PACKET = /^[56]/;
 const FRAME_PACKET = /^51-/;
 const MAX_KEPT_PACKET_LENGTH = 256;
 
-/**
- * The service's Socket.IO namespaces, over WebSocket alone. A connection joins one namespace, once,
- * and ends with it: so to count the connections is to count the sockets.
- */
+/** The service's Socket.IO namespaces, over WebSocket alone. A connection joins one, once, and ends with it. */
 export class Sockets {
   readonly #web: WebServer;
   readonly #serversByPath = new Map<string, Server>();

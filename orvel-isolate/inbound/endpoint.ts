@@ -11,10 +11,7 @@ import type { PackageSlot } from '../services';
 import { RetiredBuildError } from '../supervisor';
 import { type ServedContract, serveContract } from './served-contract';
 
-/**
- * One caller's way to one contract version of a package. Each call goes to the build of that
- * moment, so a replacement costs the caller neither a call nor a subscription.
- */
+/** One caller's way to one contract version of a package. Each call goes to the build of that moment. */
 export function createPackageEndpoint(
   slot: PackageSlot,
   request: ContractEndpointRequest,

@@ -36,10 +36,7 @@ export function endWithHost(worker: ChildProcess): void {
   });
 }
 
-/**
- * Takes from the worker the right to open any file, socket or pipe, whatever code runs in it. What it has open stays.
- * Only Linux can do that to a running process; elsewhere this changes nothing.
- */
+/** Takes from the worker the right to open any file, socket or pipe. Only Linux can do that to a running process. */
 export async function sealOff(worker: ChildProcess): Promise<void> {
   if (process.platform !== 'linux') return;
   tellWorkers(); // starts another shell if somebody has ended ours

@@ -38,10 +38,7 @@ const windowModules: Plugin = {
   },
 };
 
-/**
- * Bundles `src/routes.ts`, which exports `routes`, or `src/uis.ts`, which exports `uis`, as the body
- * of a function that the window calls. A package without that file has no such bundle.
- */
+/** Bundles `src/routes.ts` or `src/uis.ts` as the body of a function that the window calls, if there is one. */
 export async function bundleScreens(
   folder: string,
   kind: ScreenBundleKind,

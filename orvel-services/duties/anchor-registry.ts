@@ -16,10 +16,7 @@ import { answerNotFound } from '../web-server';
 
 const MAX_URL_LENGTH = 2048;
 
-/**
- * Tells anybody which key is a user's. An open session changes that, and so does a registration, by the
- * hand-overs of the key on record. Any other key can only object.
- */
+/** Tells anybody which key is a user's. An open session or the hand-overs of the key on record change that. */
 export function serveAnchorRegistry(service: Service): void {
   const { web, links, registry } = service;
   // A write waits for the disk.

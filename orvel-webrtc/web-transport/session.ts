@@ -47,10 +47,7 @@ const LINGER_MS = 200;
 
 const scratch = Buffer.alloc(65_536);
 
-/**
- * One browser's QUIC connection. It asks for one session at "/orvel?c=<client id>" and opens one
- * bidirectional stream, on which every frame of the device link follows its length in four bytes.
- */
+/** One browser's QUIC connection, with one session at "/orvel?c=<client id>" and one stream of device-link frames. */
 export class WebTransportSession implements Channel {
   readonly #quic: QuicConnection;
   readonly #events: SessionEvents;

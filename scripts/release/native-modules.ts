@@ -5,10 +5,7 @@ import { dependenciesOf, withDependencies } from './installed-modules';
 const BUILD_FOLDERS = ['node_modules', 'deps', 'obj', 'obj.target', '.deps', 'test'];
 const RUNTIME_FILE = /\.(node|c?js|mjs|json)$|^licen[cs]e/i;
 
-/**
- * Copies the libraries with native code, and what they load when they run, into `<folder>/node_modules`. All others
- * are inside our bundles.
- */
+/** Copies the libraries with native code, and what they load, into `<folder>/node_modules`. Others are bundled. */
 export function copyNativeModules(folder: string): void {
   const modules = dependenciesOf('.')
     .map((module) => [...withDependencies(module)])

@@ -48,10 +48,7 @@ export class Installer {
     }
   }
 
-  /**
-   * Exits on the current version when an install has failed: with the runtimes stopped, that is the only way back to
-   * a working application. Answers whether an install was under way.
-   */
+  /** Exits on the current version when an install has failed, as the runtimes are stopped. False if there was none. */
   recover(reason: string): boolean {
     if (!this.#active) return false;
     const { relaunch } = this.#active;

@@ -13,10 +13,7 @@ const MAX_KEPT_OUTPUT = 256 * 1024;
 
 let loginShellPath: Promise<string> | undefined;
 
-/**
- * A PATH in which the user's own tools are found. An application started from the launcher
- * inherits a bare one, without the `node` or `git` that a version manager provides. Never fails.
- */
+/** A PATH with the user's own tools, which an application from the launcher does not inherit. Never fails. */
 export function getLoginShellPath(): Promise<string> {
   loginShellPath ??= computePath();
   return loginShellPath;

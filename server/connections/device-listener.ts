@@ -24,10 +24,7 @@ const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 /** The library's limit for an answer. A shorter one would take slow lines for dead, and both ends ping anyway. */
 const PING_TIMEOUT_MS = 5 * 60_000;
 
-/**
- * Starts the listener for other devices once the runtime has booted. Where another account of this machine has its
- * port, this device can still dial others.
- */
+/** Starts the listener for other devices once the runtime has booted. Without its port, this device still dials. */
 export async function setupWebsocketConnectionsServer(): Promise<void> {
   const manager = await connectionManagerPromise;
   const me = await getMe();

@@ -119,10 +119,7 @@ export function allowedPragmaOf(sql: string): Pragma | undefined {
   return pragma;
 }
 
-/**
- * The driver binds "$name" from a member without the sign. Most lists are bound as they are: a copy of each is
- * garbage.
- */
+/** The driver binds "$name" from a member without the sign. Most lists are bound uncopied, to spare garbage. */
 export function paramsToBindings(params: SqlParams): unknown {
   if (Array.isArray(params)) return params.every(isBinding) ? params : params.map(valueToBinding);
   return Object.fromEntries(

@@ -29,10 +29,7 @@ const NEXT_READS_FOR_MS = 10_000;
 /** Statements that can only read, and change nothing about their connection. */
 const SELECT = /^\s*SELECT\b/i;
 
-/**
- * One store: an encrypted file, opened on first use. Reads see the last committed state, even from
- * inside a transaction, where they have a connection of their own.
- */
+/** One store: an encrypted file, opened on first use. Reads see the last committed state, even in a transaction. */
 export class DBServer implements TransactionalDatabase {
   readonly userId: string;
   /** Absent for the personal store. */

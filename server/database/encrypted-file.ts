@@ -14,10 +14,7 @@ const GENERATED_KEY = /^[\w-]{43}$/;
 
 /** The size of a page. Each is sealed by itself, so fewer and larger ones make a catch-up faster. */
 const PAGE_BYTES = 16 * 1024;
-/**
- * The length at which a commit copies the write-ahead log into the file. That takes some 50 ms, and more for a longer
- * one.
- */
+/** The length at which a commit copies the write-ahead log into the file, which takes some 50 ms. */
 const LONGEST_LOG_PAGES = 2000;
 
 /** Creates the file when it is missing. */
@@ -33,10 +30,7 @@ export function openForWriting(path: string, key: string): SqliteConnection {
   });
 }
 
-/**
- * Fails with advice where a file may not be written, as when root has put a backup back. SQLite would open it all the
- * same, and each later write would fail.
- */
+/** Fails with advice where a file may not be written. SQLite would open it all the same, and each write fail. */
 export function assertWritable(path: string): void {
   for (const each of [dirname(path), path, `${path}-wal`, `${path}-shm`]) {
     try {

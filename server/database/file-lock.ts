@@ -8,10 +8,7 @@ export interface FileLock {
 // A connection that was collected as garbage would give its lock up.
 const heldConnections = new Set<Database.Database>();
 
-/**
- * Takes the lock, or answers nothing while another holds it. It is an open SQLite transaction, so
- * the system frees it when the holder dies, however that happens.
- */
+/** Takes the lock; nothing while another holds it. An open SQLite transaction, so it ends with its holder. */
 export function tryLockFile(path: string): FileLock | undefined {
   const connection = new Database(path, { timeout: 0 });
   try {

@@ -24,10 +24,7 @@ function personalDbExists(userId: string): boolean {
   return statSync(storeFilePath(userId), { throwIfNoEntry: false })?.isFile() ?? false;
 }
 
-/**
- * Fails when the file is locked or unreadable. Taking that for a wrong key would have the user's
- * stores set aside and their key replaced, for good.
- */
+/** Fails when the file is locked or unreadable. Taken for a wrong key, that would set the stores aside for good. */
 function opensWithKey(path: string, dbSecret: string): boolean {
   if (!dbSecret) return false;
   try {

@@ -11,10 +11,7 @@ export interface InstallHost {
   restart(): void;
 }
 
-/**
- * Runs on a received identity, and stores it only at the commit. A runtime cannot be taken back, so
- * every way out after its boot has begun is a restart.
- */
+/** Runs on a received identity, and stores it only at the commit. Once the boot has begun, a way out is a restart. */
 export async function installCredentials(
   { store, boot, restart }: InstallHost,
   credentials: PairingCredentials,

@@ -6,10 +6,7 @@ const PROCESS_NAME = new RegExp(`(${ESCAPE}\\[3[56]m\\[[\\w:. -]*\\]${ESCAPE}\\[
 
 type Write = (chunk: string | Uint8Array, ...rest: unknown[]) => boolean;
 
-/**
- * Keeps escape sequences out of a terminal, which they could command: other people write much of what we log. All that
- * this process writes goes through here, whoever logs it.
- */
+/** Keeps escape sequences, which could command it, out of a terminal: other people write much of what we log. */
 export function keepTerminalPlain(terminal: NodeJS.WriteStream): void {
   terminal.getColorDepth = () => 1; // or the console would colour the values that it shows
   const write = terminal.write.bind(terminal) as Write;

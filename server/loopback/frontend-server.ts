@@ -50,10 +50,7 @@ export function getFrontendPort(): number {
   return Number(process.env.FRONTEND_PORT) || DEFAULT_PORT;
 }
 
-/**
- * Opens the one door into the host, for the window and the command-line tool. Completes once it
- * listens, and fails when the port that `FRONTEND_PORT` names is taken.
- */
+/** Opens the one door into the host. Completes once it listens, and fails when the port of `FRONTEND_PORT` is taken. */
 export async function setupFrontendServer(
   options: FrontendServerOptions = {},
 ): Promise<FrontendServer> {
@@ -83,10 +80,7 @@ function answerProof({ url = '' }: IncomingMessage, response: ServerResponse): v
   else response.end(hostProof(getClientToken(), url.slice(HOST_PROOF_PATH.length)));
 }
 
-/**
- * Answers the port. The usual one may be another user's, or a further instance's; any other does as
- * well, since every client is told it.
- */
+/** Answers the port. When the usual one is taken, any other does as well, since every client is told it. */
 async function listen(httpServer: HttpServer): Promise<number> {
   const port = getFrontendPort();
   try {

@@ -46,10 +46,7 @@ export function migrateDataDir(): void {
   }
 }
 
-/**
- * Fails after a failed copy, so that nothing boots: the account would look empty, and whatever is made in it would be
- * set aside by the copy that succeeds.
- */
+/** Fails after a failed copy, so that nothing boots: the account would look empty, and new data would be set aside. */
 export function assertDataArrived(): void {
   if (failure) throw failure;
 }

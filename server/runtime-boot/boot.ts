@@ -90,10 +90,7 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
   return pendingBoot;
 }
 
-/**
- * Boots after a sign-in, which is the user's word that a new store may take the place of a damaged one. Any other start
- * leaves that where it is, as it may be the only copy.
- */
+/** Boots after a sign-in, the only start that may put a new store in the place of a damaged one. */
 async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promise<void> {
   const dbSecret = record?.dbSecret ?? (await credentialStore.getDbSecret());
   if (await isDatabaseDamaged(storeFilePath(userId), dbSecret)) {
@@ -140,10 +137,7 @@ async function tellOfDamage(userId: string): Promise<void> {
   if (isKnownAsDamaged(storePath)) void fileDamaged.emit(storePath);
 }
 
-/**
- * The notification for somebody whose keychain or database was lost: they see an empty account, and no reason for it.
- * Their other devices show it too.
- */
+/** The notification for somebody whose keychain or database was lost, who sees an empty account without a reason. */
 function newsOfLostStore(): NotifyInput {
   return {
     level: 'loud',

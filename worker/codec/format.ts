@@ -18,10 +18,7 @@ export interface CodecLimits {
   readonly maxValues?: number;
 }
 
-/**
- * The most values in one message of a package. The host does nothing else while it reads one, and a million small
- * records would keep it for seconds.
- */
+/** The most values in one message of a package. The host does nothing else while it reads them. */
 export const MAX_PACKAGE_VALUES = 500_000;
 
 export const DEFAULT_CODEC_LIMITS: CodecLimits = { maxDepth: 32, maxChars: 65_536 };
@@ -42,10 +39,7 @@ export interface CodecDialect {
   takeBytes(bytes: Uint8Array): Uint8Array;
 }
 
-/**
- * A walk through a value stops at one more. Otherwise a few lists, each holding the next one twice,
- * would be copied for ever before their size is known.
- */
+/** A walk through a value stops at one more: lists that each hold the next one twice would be copied for ever. */
 export function mostValuesOf({ maxChars, maxValues }: CodecLimits): number {
   // A value takes at least two characters of JSON, with its comma or brackets.
   return maxValues ?? (maxChars + 1) / 2;

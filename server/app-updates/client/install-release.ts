@@ -10,10 +10,7 @@ export interface DownloadedRelease {
   sha512: string;
 }
 
-/**
- * Runs as root. Any program of the user could replace the file, also while the password is being
- * typed, so what is checked and installed is a copy that only root can write.
- */
+/** Runs as root, on a copy that only root can write: any program of the user could replace the file. */
 const INSTALL_AS_ROOT = `
 folder=$(mktemp -d) || exit
 trap 'rm -rf "$folder"' EXIT

@@ -18,10 +18,7 @@ const CLOSE_TIMEOUT_MS = 5000;
 
 type Permissions = Record<string, Protocol.Browser.PermissionSetting>;
 
-/**
- * The screens of packages run in the window's page, and a copied secret key lies on the clipboard.
- * The browser asks its user about whatever is not listed, such as the camera.
- */
+/** The window's page may not read the clipboard: packages draw in it, and a copied secret key may lie there. */
 const WINDOW_PERMISSIONS: Permissions = {
   'clipboard-read': 'denied',
   'clipboard-write': 'granted',

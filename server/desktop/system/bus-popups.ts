@@ -8,10 +8,7 @@ const SERVICE = 'org.freedesktop.Notifications';
 const URGENCIES: readonly PopupContent['urgency'][] = ['low', 'normal', 'critical'];
 const [USUAL_TIME, UNTIL_DISMISSED] = [-1, 0];
 
-/**
- * Linux's notification service. Through the browser a popup would bear the browser's name and have
- * no low urgency, and none could be shown without a window.
- */
+/** Linux's notification service. The browser's popups bear its name, and need a window. */
 export function busPopups({ icon }: AppPaths): PopupService {
   const endsById = new Map<unknown, (end: PopupEnd) => void>();
   let listening: Promise<unknown> | undefined;

@@ -11,10 +11,7 @@ declare const navigator: {
 /** Lends a running browser for the time of `use`. */
 export type BrowserLoan = <Result>(use: (browser: Browser) => Promise<Result>) => Promise<Result>;
 
-/**
- * The system's clipboard, reached through a hidden page that lives for one operation: a secret
- * never passes the application's page, where the screens of packages run.
- */
+/** The system's clipboard, reached through a hidden page: a secret never passes the one where packages run. */
 export class Clipboard {
   readonly #withBrowser: BrowserLoan;
   readonly #turns = new KeyedQueue();

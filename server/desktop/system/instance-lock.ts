@@ -18,9 +18,7 @@ const HEARING_TIMEOUT_MS = 10_000;
 const LONGEST_EXIT_MS = 45_000;
 const EXIT_PAUSE_MS = 50;
 
-/**
- * The lock of the one primary process of a user. Later launches reach its holder by a socket beside it.
- */
+/** The lock of a user's one primary process. Later launches reach its holder by a socket beside it. */
 export class InstanceLock {
   readonly #folder: string;
   readonly #address: string;
