@@ -27,10 +27,7 @@ export {
 } from './queries';
 export type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
 
-/**
- * The group's members now, with their roles and keys. It is the same object for as long as none of
- * the rows behind it is written.
- */
+/** The group's members now, with their roles and keys: the same object until one of the rows behind it is written. */
 export async function getGroupAuthority(
   userContext: UserContext,
   groupId: string,
@@ -46,10 +43,7 @@ export async function authorityOf(group: DataContext): Promise<GroupAuthority> {
   return followerOf(group).current();
 }
 
-/**
- * The same for a store of which the personal one knows nothing. All rests on the founder's first key, which
- * the group's rows no longer tell once the founder has lost it.
- */
+/** The authority of a store that the personal one does not know, by the founder's first key, which its rows may lack. */
 export async function authorityOfUnlisted(
   group: DataContext,
   founderKey?: string,

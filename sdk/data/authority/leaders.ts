@@ -25,10 +25,7 @@ export function leadersOf(founderKey = '', memberships: readonly Membership[]): 
   return new Leadership(founderKey, memberships).decide();
 }
 
-/**
- * The highest role that any version gives each leader, whether or not it is valid. Nobody else can come to decide on
- * others, so what they sign need not be kept.
- */
+/** The highest role that any version gives each leader, valid or not. Nobody else can come to decide on others. */
 export function possibleLeadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
   const founder = new Map<string, GroupMemberRole>([[founderKey, Founder]]);
   return followGrants(founder, memberships, ({ role }, signerRole, held = None) =>

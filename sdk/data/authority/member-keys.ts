@@ -42,10 +42,7 @@ export function withMemberKeys<Version extends SignedMembership>(
   });
 }
 
-/**
- * An Admin can give a member's role to the key of another Admin. What that one signs for the member would then pass for the
- * member's own.
- */
+/** An Admin can give a member's role to another Admin's key, whose signatures would then pass for the member's. */
 function isKeyOfAnother(authority: GroupAuthority, userId: string, key: string): boolean {
   const hasProved = (id: string) => authority.users.get(id)?.publicKey === key;
   const showing = userIdsByKeyIn(authority).get(key) ?? [];

@@ -4,10 +4,7 @@ const BUCKET_COUNT = 256;
 
 type Bucket<Value> = Map<string, Value> | undefined;
 
-/**
- * A map that hands out frozen views of itself without being copied: the views share its buckets,
- * and a write copies only the one bucket it falls into.
- */
+/** A map that hands out frozen views of itself without copying: a write copies only the one bucket it falls into. */
 export class SnapshotMap<Value> {
   readonly #buckets: Bucket<Value>[] = new Array(BUCKET_COUNT);
   /** The buckets that no view has seen, which may be changed in place. */

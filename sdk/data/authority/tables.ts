@@ -19,10 +19,7 @@ export interface AuthorityTables {
   users: Table<User>;
 }
 
-/**
- * The tables that a group's authority is read from. Groups and GroupMembers are found by name,
- * because their classes stand on the authority.
- */
+/** The tables that a group's authority is read from, some by name, because their classes stand on the authority. */
 export function authorityTables(groupContext: DataContext): AuthorityTables {
   const personalContext = groupContext.userContext.userDataContext;
   const { tableContainer } = groupContext;

@@ -4,10 +4,7 @@ import type { GroupMember } from '../groups/members';
 import type { User } from '../users/users';
 import type { UserRows } from './current-key';
 
-/**
- * A group's members with their roles and keys, as its signed rows prove them at one moment. It
- * never changes afterwards.
- */
+/** A group's members with their roles and keys, as its signed rows prove them at one moment. It never changes. */
 export interface GroupAuthority {
   readonly groupId: string;
   /** Absent when the personal store has no copy of the group's row. */
@@ -20,10 +17,7 @@ export interface GroupAuthority {
   readonly roles: ReadonlyMap<string, GroupMemberRole>;
   /** The key each counted user signs with, by user id, in admission order. */
   readonly keys: ReadonlyMap<string, string>;
-  /**
-   * The key that the row of each member names, by user id, also once they have been removed. Empty for
-   * somebody who was blocked without ever having been let in.
-   */
+  /** The key that each member's row names, by user id, also of removed ones. Empty for one who was only blocked. */
   readonly grantedKeys: ReadonlyMap<string, string>;
   /** `keys` read backwards. Of several users with one key, the one with the highest role. */
   readonly signersByKey: ReadonlyMap<string, GroupSigner>;

@@ -1,10 +1,7 @@
 import { processState } from '../../util/process-slot';
 import type { ChunkStore } from './chunk-store';
 
-/**
- * Fetches a chunk from other devices, for a file of that store, and keeps it. Answers nothing when
- * none of them has it.
- */
+/** Fetches a chunk from other devices for a file of that store, and keeps it. Nothing when none of them has it. */
 export type ChunkDownloader = (hash: string, storeId?: string) => Promise<Uint8Array | undefined>;
 
 interface ChunkRegistry {

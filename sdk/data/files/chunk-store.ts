@@ -21,10 +21,7 @@ export interface ChunkListOptions {
  * chunk can list it in a store of theirs, and must not get another store's bytes by that.
  */
 export interface StoreChunks extends Pick<ChunkStore, 'has' | 'get' | 'put'> {
-  /**
-   * Notes that the chunks of a file row which this device writes belong to the store. Those of a row that it copies
-   * from another store count as soon as it has them there.
-   */
+  /** Notes that the chunks of a written file row belong to the store; of a copied row, once the source has them. */
   claim(hashes: readonly string[], copiedFromStoreId?: string): Promise<void>;
 }
 

@@ -32,10 +32,7 @@ export async function takeBackPublicRole(
   await groups.signAndSave(opened(stored, byOthers), byOthers?.publicRole ? UNASKED : ASKED);
 }
 
-/**
- * The versions by which somebody has opened the group to strangers, or closed it, earliest first. Whoever changes the name
- * only carries that on.
- */
+/** The versions that opened the group to strangers or closed it, earliest first. A new name only carries that on. */
 function openingsAmong(versions: readonly Group[]): Group[] {
   return versions
     .toSorted((a, b) => (a.signedAt ?? 0) - (b.signedAt ?? 0))

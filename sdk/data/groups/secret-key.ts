@@ -19,10 +19,7 @@ export function groupSecretKeyPvarName(groupId: string): string {
   return GROUP_SECRET_KEY_PVAR_PREFIX + groupId;
 }
 
-/**
- * The group's own store keeps a copy of what the personal one has. Were that lost, nobody could be let into
- * the group any more, nor read its secrets.
- */
+/** The group's own copy of its key. Were the personal one lost, nobody could be let in, nor its secrets read. */
 export const GroupKeyCopies = defineSystemTable({
   name: 'GroupKeyCopies',
   description: "a copy of the group's secret key, encrypted for the user, and of the founder's key",

@@ -30,10 +30,7 @@ export interface PackageSigningKeyOptions {
   resolveSigningPublicKey?(storedSecret: string): Promise<string | undefined>;
 }
 
-/**
- * Answers the package's public key, and makes a key pair only when there is no trace of one:
- * every device that has pinned a key refuses releases signed with another.
- */
+/** Answers the package's public key. Makes one only when there is no trace of any: releases by another are refused. */
 export async function ensurePackageSigningKey(options: PackageSigningKeyOptions): Promise<string> {
   const { personalContext, packageId, packageName } = options;
   const pinned = options.existingPublishPublicKey?.trim() ?? '';

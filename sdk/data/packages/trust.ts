@@ -8,10 +8,7 @@ const TRUST_NAME = 'trustInPackage';
 export const NEEDS_TRUST =
   'This package can do all that you can on this computer. It starts once you open it, or activate a version of it.';
 
-/**
- * The user's word that a group's package may do all that they can, now and in its updates. It lies in their personal
- * store, where neither the group's members nor its packages can write.
- */
+/** The user's word that a group's package may do all that they can. It lies where only they can write. */
 export function trustInPackage(packageId: string, group: DataContext): PersistentVar<boolean> {
   return groupUserVar(`${TRUST_NAME}_${packageId}`, { defaultValue: false, dataContext: group });
 }

@@ -99,10 +99,7 @@ export function computePackageVersionHash(
   return hashValue([version, packageBundleHash, routesBundleHash, uiBundleHash].join(':'));
 }
 
-/**
- * The id under which a build is released. Never that of its dev version, which any device's next
- * build replaces; and the same wherever this very build is released.
- */
+/** The id under which a build is released: the same everywhere, and never that of its dev version. */
 export function releaseIdOf(
   build: Pick<
     PackageVersion,

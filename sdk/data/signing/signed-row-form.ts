@@ -7,10 +7,7 @@ import { columnValue, sqlValueToJsValue } from '../../orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../orm/types';
 import { toJSON } from '../../util/serial-json';
 
-/**
- * The row exactly as a store will give it back. A signature over any other form would hold on the
- * way in and be broken on the way out.
- */
+/** The row exactly as a store will give it back. A signature over any other form would break on the way out. */
 export function signedPackageRowForStorage(
   metaData: ITableMetaData,
   row: Row,

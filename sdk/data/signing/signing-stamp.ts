@@ -26,10 +26,7 @@ interface WriteClockSource {
 // Two raises of one floor must not both read the old value: the lower could be written last.
 const floorUpdates = new KeyedQueue<string>();
 
-/**
- * What a row receives just before it is signed: a time later than any it has had before, and the
- * present one unless another is wanted.
- */
+/** What a row receives just before it is signed: a time later than any before, and now unless another is wanted. */
 export async function signingStamp<T extends Row>(
   table: Table<T>,
   row: Partial<T>,

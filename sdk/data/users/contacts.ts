@@ -4,10 +4,7 @@ import { TrustLevel } from '../../system/levels';
 import { getUserTrustLevel, UserTrustLevels } from './trust-levels';
 import { Users } from './users';
 
-/**
- * Whether the user has taken this person as a contact: they have a trust level then. A profile alone
- * says nothing, for every neighbour on the network leaves one in the personal store.
- */
+/** Whether the user has taken this person as a contact, by a trust level: any neighbour can leave a profile. */
 export async function isContact(
   personal: DataContext,
   { userId, publicKey }: UserAddress,

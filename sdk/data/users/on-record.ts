@@ -152,10 +152,7 @@ export async function noteFellowMember(personal: DataContext, user: User): Promi
   if (isPlaceholder && user.signature) await users.save({ ...user }, UNASKED);
 }
 
-/**
- * Takes in a fellow member for good, and answers whether that was done. Of two groups that know somebody
- * under different keys, one may show a false person.
- */
+/** Takes in a fellow member for good, unless two groups know them under different keys. Answers whether it did. */
 export async function noteUndisputedMember(
   personal: DataContext,
   { userId, publicKey }: UserAddress,

@@ -17,10 +17,7 @@ export interface PersonEntry {
 /** The tables, in any store, that `readPeople` depends on. */
 export const PEOPLE_TABLES = ['Users', 'UserTrustLevels', 'Groups', 'GroupMembers'];
 
-/**
- * Contacts and fellow members, by name. Neighbours on the network, who have only greeted this device,
- * are neither. It takes two reads for each group, however many people.
- */
+/** Contacts and fellow members, by name, without neighbours that were only met. Takes two reads for each group. */
 export async function readPeople(userContext: UserContext): Promise<PersonEntry[]> {
   const personal = userContext.userDataContext;
   const [met, trustRows, groups] = await Promise.all([
