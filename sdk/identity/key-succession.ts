@@ -53,10 +53,7 @@ export function verifySuccession({
   return isStatementSignedBy(recordPublicKey, signed, keySuccessionStatementSchema, {});
 }
 
-/**
- * The hand-overs that lead from the key on record to the entry's key, oldest first. Nothing unless
- * each is signed by the key before it.
- */
+/** The hand-overs from the key on record to the entry's key, oldest first. Nothing unless each key signed the next. */
 export function findSuccession({
   userId,
   recordPublicKey,

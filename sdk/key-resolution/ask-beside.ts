@@ -27,10 +27,7 @@ const places = new LimitedQueue(ASKED_AT_ONCE);
 const waitingIds = new Set<string>();
 const answersById = new BoundedMap<string, { verdict: AnchorListVerdict; askedAt: number }>(1000);
 
-/**
- * The anchors' word for a caller that can wait for nobody, such as a pull, which holds up all others of
- * its store. Until they have answered, the verdict is pending.
- */
+/** The anchors' word for a caller that cannot wait, such as a pull. Pending until they have answered. */
 export function askBeside({ topic, ask }: AnchorQuestion): AnchorListVerdict {
   const id = idFromKey(JSON.stringify(topic));
   const known = answersById.get(id);

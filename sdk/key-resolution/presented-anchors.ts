@@ -23,16 +23,10 @@ export interface PresentedAnchors {
   signedBy?: string;
 }
 
-/**
- * How often silent anchors are asked in the three days until they count as gone. A thief of the key could wait for two
- * short outages, or bring them about.
- */
+/** How often silent anchors are asked before they count as gone. A thief could wait for two short outages. */
 const SILENCE_CHECK_MS = 60 * 60_000;
 
-/**
- * Judges a new list of anchors. Those on record must show it, unless they are gone for good: a stolen key alone must not
- * swap them.
- */
+/** Judges a new list of anchors. Those on record must show it, unless they are gone for good: a key may be stolen. */
 export async function evaluatePresentedAnchors(
   request: PresentedAnchors,
 ): Promise<AnchorListVerdict> {

@@ -179,10 +179,7 @@ async function finishRecovery(
   return { accepted: false, state: 'recovery-pending' };
 }
 
-/**
- * Judges a recovery that was announced once more. Days may have passed: the key that it would
- * replace is the one stored now, and its notice goes when the anchors have settled the matter.
- */
+/** Judges an announced recovery once more, against the key that is stored now. Settled, its notice goes. */
 export async function reviewRecovery(presented: PresentedKey): Promise<void> {
   const stored = await Users(presented.dataContext).get(presented.userId);
   const isReplaceable = stored?.publicKey && stored.publicKey !== presented.presentedKey;

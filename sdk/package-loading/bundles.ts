@@ -30,10 +30,7 @@ export interface SelectedVersion {
   version: PackageVersion;
 }
 
-/**
- * The source of a version's artifact. A device reads a bundle once and stores its manifest, so a
- * later start reads no bundle until the package's worker needs its code.
- */
+/** The source of a version's artifact. The manifest is stored, so most starts read no bundle. */
 export type SelectedBundle = { identity: string } & (
   | { source: 'folder' | 'file'; text: string }
   | { source: 'manifest'; stored: PackageVersionManifest }

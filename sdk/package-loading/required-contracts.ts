@@ -43,10 +43,7 @@ export interface RequirementHold extends RequiringVersion {
   sequence: number;
 }
 
-/**
- * Starts a held package once every contract that it requires has a provider, and stops a running
- * one that has lost such a provider, which is then held in its turn.
- */
+/** Starts a held package once each required contract has a provider, and holds a running one that loses one. */
 export class RequiredContracts {
   readonly #host: RequiredContractsHost;
   /** The versions that wait for contracts, by package id and then by version id. */

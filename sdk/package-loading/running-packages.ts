@@ -167,10 +167,7 @@ export class RunningPackages {
     board.record(packageId, { ...state!, running: { ...running, lacksScreens } });
   }
 
-  /**
-   * Whether the start hooks failed while an optional contract had no provider, and it has one now: a
-   * start brings up all packages at once, so either may be the first.
-   */
+  /** Whether the start hooks failed while an optional contract had no provider, and it has one now. */
   hasStartedTooEarly(packageId: string): boolean {
     const { board, catalog, runtime } = this.#services;
     const { status, running, worker } = board.get(packageId) ?? {};

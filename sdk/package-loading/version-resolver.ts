@@ -44,10 +44,7 @@ export interface PackageVersionResolution {
   upgraded: boolean;
 }
 
-/**
- * Decides which version of a package this device runs, and loads it: the group's selection or the
- * device's own, or else the newest release that the follow range and the follow tags allow.
- */
+/** Decides which version of a package this device runs, by the group's selection and its own, and loads it. */
 export async function resolveDevicePackageVersion(
   row: Package,
   dataContext: DataContext,
@@ -180,10 +177,7 @@ class Resolution {
     return undefined;
   }
 
-  /**
-   * Runs the newest earlier release whose files are here until those of the selected version have come. At a start, its
-   * author may have closed the lid.
-   */
+  /** Runs the newest earlier release whose files are here until those of the selected version have come. */
   async #standInFor({ packageId, version, ...active }: PackageVersion): Promise<boolean> {
     const files = Files(this.#dataContext);
     const isRunning = this.#loader.getPackageRuntimeState(packageId)?.running;

@@ -38,10 +38,7 @@ const MANIFEST_KEYS = [
 const checkedManifests = new WeakSet<object>();
 const APP_NAV_KEYS = ['name', 'displayName', 'iconClassName', 'navigationPath', 'color'];
 
-/**
- * Throws on the first rule that the artifact breaks. The manifest is normalised in place, so a
- * caller that needs it as it was read takes its JSON text first.
- */
+/** Throws on the first rule that the artifact breaks. Normalises the manifest in place. */
 export function validateIsolatedPackageArtifact(
   artifact: unknown,
   options?: ArtifactValidationOptions,

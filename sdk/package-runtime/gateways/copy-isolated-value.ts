@@ -1,9 +1,6 @@
 import { isPlainObject } from '../../util/plain-object';
 
-/**
- * Lists and records within each other. Each level takes room on the stack wherever a value is copied
- * or written as JSON, and both host and worker must have enough of it.
- */
+/** The deepest nesting of lists and records. Each level takes room on the stack of both host and worker. */
 export const MAX_ISOLATED_DEPTH = 240;
 
 /** A row of so many characters still fits into one message, also with the marks that its texts need there. */

@@ -28,10 +28,7 @@ export function createIsolatedPackageTableGateway(
   return new TableGateway(new StoredTables(dataContext));
 }
 
-/**
- * Fails as a start of the package would, when the store's tables have moved on from it, and for a draft
- * also when rows would lose something.
- */
+/** Fails where the package could not start with the store's tables. By a draft, no row may lose anything either. */
 export async function assertFitsStoredTables(
   dataContext: DataContext,
   manifest: IsolatedPackageManifest,
