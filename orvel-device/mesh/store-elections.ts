@@ -28,10 +28,7 @@ export interface ElectionOptions {
 const REPORT_TIMEOUT_MS = 10_000;
 const SHOWN_REPORT_TIMEOUT_MS = 2000;
 
-/**
- * Chooses, for each store, the neighbours that hear of a change at once. That only saves traffic,
- * so whoever is in doubt counts as a partner: a newcomer, and everyone once a partner has gone.
- */
+/** Chooses, for each store, the neighbours that hear of a change at once. In doubt, a neighbour does. */
 export class StoreElections {
   readonly #options: ElectionOptions;
   /** The neighbours that share a store, and which stores those were when we last looked. */

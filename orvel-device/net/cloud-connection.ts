@@ -10,10 +10,7 @@ import { framesOf, openSocketIO, toWebSocketAddress } from './web-socket';
 const OPEN_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 15_000;
 
-/**
- * One verified link to the cloud service. TLS says who that is; it shares no store, gets no row in
- * ours, and nothing that it sends is taken on trust.
- */
+/** One verified link to the cloud service. It shares no store, and nothing that it sends is taken on trust. */
 export class CloudConnection {
   readonly connection: Connection;
   readonly serverUrl: string;

@@ -165,10 +165,7 @@ export class ConnectionManager {
     };
   }
 
-  /**
-   * Call it before the handshake: the other end may add the connection first, and start calling.
-   * `source` is whose connection it is, as far as that is known by then.
-   */
+  /** Call it before the handshake: the other end may start calling at once. `source` is whose connection it is. */
   expectConnection(connection: Connection, source = connection.connectionId): void {
     this.#sourcesByConnection.set(connection, source);
     this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());

@@ -12,10 +12,7 @@ const NEWEST_SAMPLE_WEIGHT = 0.2;
 /** The unsent bytes from which on a link that takes some is alive. Even a dead one takes pings and notices. */
 const LARGE_BACKLOG_BYTES = 64 * 1024;
 
-/**
- * The transport side of a connected device: one verified connection, with its path, latency and
- * pings. `SyncLink` is that device as synchronisation sees it, and `ServedLink` joins the two.
- */
+/** The transport side of a connected device: one verified connection, with its path, latency and pings. */
 export class DeviceLink {
   readonly connection: Connection;
   /** The device at the other end, as the handshake proved it. */
@@ -115,10 +112,7 @@ export class DeviceLink {
     return this.#probe;
   }
 
-  /**
-   * Await it before each step of work that the device causes. It fails once the link has ended: such
-   * work could otherwise be left behind without end, by dialling again and again.
-   */
+  /** Await it before each step of work that the device causes. It fails once the link has ended. */
   async turn(): Promise<void> {
     const { socket } = this.connection;
     await socket.turn();

@@ -19,10 +19,7 @@ export interface DialOptions {
   onIdentified?(device: DeviceInfo): void;
 }
 
-/**
- * Opens a connection, shakes hands with the device that was meant, and hands it to the manager.
- * Answers that device's link, or fails with the reason.
- */
+/** Opens a connection, shakes hands with the device that was meant, and hands it to the manager. Answers its link. */
 export async function dial(manager: ConnectionManager, options: DialOptions): Promise<DeviceLink> {
   const { address, path, reason, wanted } = options;
   const metrics = manager.meshMetrics;

@@ -1,9 +1,6 @@
 export const LOOPBACK_ADDRESS = '127.0.0.1';
 
-/**
- * With `ORVEL_LOOPBACK_ONLY=true` a host listens on, advertises and dials this machine alone, and
- * scans nothing: for tests and trials, which must never touch the network around them.
- */
+/** Whether `ORVEL_LOOPBACK_ONLY=true` keeps the host on this machine: for tests, which must not touch the network. */
 export function isLoopbackOnly(): boolean {
   return process.env.ORVEL_LOOPBACK_ONLY === 'true';
 }

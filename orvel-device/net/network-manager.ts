@@ -82,10 +82,7 @@ export class NetworkManager {
     return { limitedStoreIds: this.#limitedStoreIds };
   }
 
-  /**
-   * Dials now, whatever failed before. Answers within 15 seconds whether there is a connection. Others can show the same
-   * device id, so name the user if it matters.
-   */
+  /** Dials now, and answers within 15 seconds whether that worked. Others can show the same id: name the user too. */
   async connectToDevice(deviceId: string, userId?: string): Promise<boolean> {
     const connections = this.#connections;
     if (!userId && connections.getLink(deviceId)) return true;
@@ -96,10 +93,7 @@ export class NetworkManager {
     return isConnected();
   }
 
-  /**
-   * Dials the devices of a store that we could do without so far, as far as slots are free. One that failed
-   * lately is left alone. Each dial ends within 15 seconds, and none fails.
-   */
+  /** Dials devices of a store that we could do without so far, as slots allow. Each dial ends within 15 seconds. */
   async dialSharers(storeId: string): Promise<Promise<void>[]> {
     const stores = await this.#connections.directory.listStores();
     const devices = stores.find((store) => store.storeId === storeId)?.devices ?? [];

@@ -9,10 +9,7 @@ export interface ProtocolManager {
   /** While true, it does not know yet whether it is available, or at which addresses. */
   readonly isStarting?: boolean;
   getAdvertisedAddresses?(): readonly string[];
-  /**
-   * Finishes, in bounded time, when the device is connected or every way has been tried. It is also
-   * called for a device that is connected by a worse path.
-   */
+  /** Finishes in bounded time. Also called for a device that is connected by a worse path. */
   connect(device: KnownDevice, reason: string): Promise<void>;
   /** Looks for devices that no store lists, and greets them. */
   scanNeighbours?(): Promise<void>;

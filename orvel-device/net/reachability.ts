@@ -27,10 +27,7 @@ export function reachOf(managers: readonly ProtocolManager[]): Reach {
   };
 }
 
-/**
- * Claims this device in a store and says how to dial it. Writes nothing when that stands there,
- * and a provisional reach only where the claim is missing.
- */
+/** Claims this device in a store and says how to dial it: provisionally only where the claim is missing. */
 export async function publishReachability(
   store: DataContext,
   device: Device,

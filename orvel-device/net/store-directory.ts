@@ -142,10 +142,7 @@ export class StoreDirectory {
     return this.#stores;
   }
 
-  /**
-   * Also finds a device that shares nothing but was met before, such as a contact's. Of several under one id, it is that of
-   * `userId`, else the first that was met.
-   */
+  /** Also finds a device that was only met before. Of several under one id, it is that of `userId`, else the first. */
   async findDevice(deviceId: string, userId?: string): Promise<KnownDevice | undefined> {
     const sharing = (await this.listStores()).flatMap((store) => store.devices);
     const isWanted = (device: KnownDevice) =>

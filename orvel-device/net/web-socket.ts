@@ -34,10 +34,7 @@ export function openWebSocket(address: string, timeoutMs: number): Promise<PeerS
   );
 }
 
-/**
- * The frames of a device link. Only they count against a stranger's allowance, while any other event
- * would cost us its parsing: the first one ends the link.
- */
+/** The frames of a device link. Any other event ends the link, since we would parse it outside the allowance. */
 export function framesOf(socket: Socket): BinaryPeerTransport {
   socket.onAny((event, ...args) => {
     const isFrame = event === FRAME_EVENT && args.length === 1 && args[0] instanceof Uint8Array;

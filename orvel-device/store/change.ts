@@ -35,10 +35,7 @@ export function makeChange(
   return { changeId, transactionId, tableName, recordId, op, path, value, createdAt };
 }
 
-/**
- * `deterministicPeerId` with the time as its prefix, made for every change of a catch-up: with no
- * buffer for the digest, and as one flat text and not a chain of sixteen.
- */
+/** `deterministicPeerId` with the time as prefix, and without a buffer: made for every change of a catch-up. */
 function changeIdOf(madeAt: number, key: string): string {
   const time = Math.floor(madeAt);
   if (time !== timeInIdBytes) idBytes.write(timeToIdPrefix(time), 'latin1');

@@ -5,10 +5,7 @@ import { TrackedDataSource } from './tracked-data-source';
 import { TrackedRows } from './tracked-rows';
 import { type StoreOptions, TrackedStore } from './tracked-store';
 
-/**
- * Builds the host's chains. `databaseOf` gives a group's store, and without an id the personal
- * one; for one store it must always give the same object.
- */
+/** Builds the host's chains. `databaseOf` always gives the same object for a store, without an id the personal one. */
 export function createDataSourceFactory(
   databaseOf: (groupId?: string) => TransactionalDatabase,
   options: StoreOptions = {},

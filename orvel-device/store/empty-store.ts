@@ -4,10 +4,7 @@ import { VARIABLES_TABLE } from './table-kinds';
 import type { TrackedStore } from './tracked-store';
 import { unsyncedTableNames } from './tracked-tables';
 
-/**
- * Removes all that other devices can bring back, and writes no change for it. Local-only rows and
- * this device's own settings stay. In place and in one transaction, so no crash can lose those.
- */
+/** Removes all that other devices can bring back, in one transaction. Local-only rows and settings stay. */
 export function emptyStore(dataContext: DataContext, store: TrackedStore): void {
   const { db } = store;
   const kept = new Set([

@@ -11,10 +11,7 @@ import type { TrackedRows } from './tracked-rows';
 /** The records that are filled in one go: some 4 ms of work, after which the host turns to others. */
 const RECORDS_AT_ONCE = 200;
 
-/**
- * Fills new columns of a rebuilt table from the changes. Devices that come later read only those, and are to have the
- * same rows.
- */
+/** Fills new columns of a rebuilt table from the changes, which are all that devices that come later read. */
 export async function fillColumns(rows: TrackedRows, names: readonly string[]): Promise<void> {
   const { tableName, store, primaryKeyName } = rows;
   const fields = rows.columns.filter(({ name }) => names.includes(name) && name !== primaryKeyName);

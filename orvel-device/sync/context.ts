@@ -32,10 +32,7 @@ export async function accessLevelOf(
   return isOwn ? Math.max(level, AccessLevel.Writer) : level;
 }
 
-/**
- * Whether the device vouches for unsigned changes. To be asked once its answer has come: that may take hours, in which
- * its user can lose the role.
- */
+/** Whether the device vouches for unsigned changes. Ask once it has answered: its user may lose the role meanwhile. */
 export async function isWritersDevice(
   context: SyncContext,
   peer: DeviceIdentity,

@@ -8,10 +8,7 @@ import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';
 import type { StoreOptions } from '../store/tracked-store';
 import type { SyncRules } from './types';
 
-/**
- * Tells the engine who may read and write, by the roles of each group. The keys are asked for at
- * each use, so a rotation holds from the next call on.
- */
+/** Tells the engine who may read and write. The keys are asked for at each use, so a rotation holds at once. */
 export function groupAccessRules(ownKeys: () => KeySet): SyncRules {
   return {
     // With the key: a user id alone is something that anyone can claim in a handshake.
@@ -23,10 +20,7 @@ export function groupAccessRules(ownKeys: () => KeySet): SyncRules {
   };
 }
 
-/**
- * Lets the stores refuse a Reader's own saves. The user context is built over those stores, so
- * it is asked for only when the first save comes.
- */
+/** Lets the stores refuse a Reader's own saves. Asks for the user context, which stands on them, only at a save. */
 export function localGroupAccess(
   userId: string,
   userContext: () => UserContext,

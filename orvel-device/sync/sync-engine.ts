@@ -23,10 +23,7 @@ interface OpenStore {
   close(): Promise<void>;
 }
 
-/**
- * Keeps a user's stores in step with those of the connected devices. Data is only ever pulled.
- * Notices make that prompt, and the poll makes it certain.
- */
+/** Keeps a user's stores in step with others. Data is only pulled: notices make that prompt, and the poll certain. */
 export class SyncEngine {
   readonly gaps: GapChecks;
   readonly #userContext: UserContext;

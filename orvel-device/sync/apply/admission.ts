@@ -72,10 +72,7 @@ export function fitsTable(rows: TrackedRows, change: Change): boolean {
   );
 }
 
-/**
- * Of one record's changes from a device that may only read, those that count all the same, since
- * they bear a signature that the table's check will test.
- */
+/** Of a record's changes from a Reader's device, those that count all the same: signed, for the check to test. */
 export async function selfVouching(
   context: SyncContext,
   rows: TrackedRows,

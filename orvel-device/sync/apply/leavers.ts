@@ -15,10 +15,7 @@ const { Admin, None } = GroupMemberRole;
 /** Under whom each store was looked through last: the same for as long as no row is written that matters for it. */
 const latestLeaders = new WeakMap<TrackedStore, Roles>();
 
-/**
- * Removes every Admin who has left, as this user: what a leaver had signed still counts, and they could go on signing. All
- * others keep what they have.
- */
+/** Removes the Admins who have left, as this user: what they sign would still count. Others keep what they have. */
 export async function removeLeavers(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
   const { groupDataContexts, userId } = dataContext.userContext;

@@ -3,9 +3,7 @@ import type { Checkpoints } from '../../store/checkpoints';
 /** How far the log of another device has been read. */
 export interface Bookmark {
   readonly position: number;
-  /**
-   * Call it once all before the new position is stored here. Does nothing if the checkpoints were cleared meanwhile.
-   */
+  /** Call it once everything before that position is stored. Does nothing if the checkpoints were cleared since. */
   moveTo(position: number): void;
 }
 

@@ -222,10 +222,7 @@ export class Puller {
   }
 }
 
-/**
- * All that can count from a Reader. The rest is left unread: a few kilobytes that unpack to a value of
- * two million parts would keep us busy for a second each time.
- */
+/** All that can count from a Reader. The rest is left unread, since a few kilobytes can keep us busy for a second. */
 async function signedAmong(
   context: SyncContext,
   offered: readonly OfferedChange[],

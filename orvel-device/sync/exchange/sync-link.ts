@@ -31,10 +31,7 @@ export interface LinkHost {
   onDisposed(link: SyncLink): void;
 }
 
-/**
- * The synchronisation side of a connected device: which stores are shared with it, and the pulls
- * from it. It knows no socket; `ServedLink` gives it the calls of a `DeviceLink`.
- */
+/** The synchronisation side of a connected device: the shared stores, and the pulls. `ServedLink` gives its calls. */
 export class SyncLink {
   readonly peer: SyncPeer;
   readonly #host: LinkHost;
@@ -145,10 +142,7 @@ export class SyncLink {
     this.#sendNotice(storeId).catch(() => {});
   }
 
-  /**
-   * Tells the peer of news that came from other devices, but only after a pull from it has ended: before, it would
-   * read its own ids back page by page.
-   */
+  /** Tells the peer of others' news once a pull from it has ended: before, it would read its own ids back. */
   announceAfterPull(storeId: string): void {
     const running = this.#pullsByStoreId.get(storeId);
     if (running) running.owesNotice = true;
@@ -242,10 +236,7 @@ export class SyncLink {
     );
   }
 
-  /**
-   * Asks the peer why it lets us read a store no more. Asked again each time: it may have heard an Admin's device
-   * since. Never fails.
-   */
+  /** Asks the peer why it lets us read a store no more, again each time: it may have heard more since. Never fails. */
   async #fetchEndsOfOwnRoles(): Promise<void> {
     await Promise.allSettled(
       this.#refusedStoreIds().map(async (id) =>

@@ -8,10 +8,7 @@ const KEPT_FOR_MS = 10_000;
 /** Two devices that catch up at once ask for their pieces by turns. */
 const KEPT_VALUES = 2;
 
-/**
- * Serves values that are too long for one answer. Reading one of 64 MB holds up the host for a
- * second, so the latest are kept in memory as long as somebody goes on asking for their pieces.
- */
+/** Serves values too long for one answer. The latest are kept in memory, since reading 64 MB takes a second. */
 export class ValuePieces {
   readonly #context: SyncContext;
   readonly #valuesByChangeId = new BoundedMap<string, Uint8Array>(KEPT_VALUES);

@@ -89,10 +89,7 @@ export class Comparison {
   }
 }
 
-/**
- * Hands over, batch by batch, the changes that the other device has and this one should have.
- * Answers false when the comparison was cut short.
- */
+/** Hands over, in batches, the changes of the other device that this one should have. False when it was cut short. */
 export async function findMissingChanges(
   context: SyncContext,
   remote: RemoteStore,

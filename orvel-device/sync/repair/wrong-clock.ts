@@ -50,10 +50,7 @@ export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): 
   return false;
 }
 
-/**
- * Writes them again in the same order, with new ids and stamps: all, or those after a place in the log. Rows
- * change only in their signature.
- */
+/** Writes the changes again in the same order, with new ids and stamps: all, or those after a place in the log. */
 export async function rewriteFarChanges(context: SyncContext, place = () => 0): Promise<void> {
   const { store } = context;
   const allFar = findFarChanges(store).filter(({ appliedAt }) => appliedAt > place());
