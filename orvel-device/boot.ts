@@ -37,10 +37,7 @@ export interface PeerDeviceOptions {
   credentialStore?: RuntimeCredentialStore;
 }
 
-/**
- * Boots the device runtime. All that can fail comes before `setUserContext`, which cannot be taken
- * back: a boot that fails leaves nothing open, and another may follow.
- */
+/** Boots the device runtime. All that can fail comes before `setUserContext`, so that another boot may follow. */
 export async function initializePeerDevice(
   userId: string,
   createDatabase: DatabaseFactory,

@@ -18,10 +18,7 @@ import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import type { CloudConnection } from '../net/cloud-connection';
 import type { CloudServer } from '../net/cloud-server';
 
-/**
- * Deals with one letter. When it completes, the letter is deleted; when it fails, the letter comes again for ten minutes.
- * The envelope may come twice, and from anybody.
- */
+/** Deals with one letter, which may come twice, and from anybody. If it fails, the letter comes again. */
 export type MailHandler = (envelope: MailEnvelope) => Promise<unknown>;
 
 /** Thrown by a handler that cannot read a letter. It stays for another of the user's devices, which may know more. */

@@ -21,18 +21,12 @@ import type { CloudServer } from '../net/cloud-server';
 const PATIENCE_MS = 4000;
 /** How long a busy service may take to answer. After that the connection is closed, and the next one registers anew. */
 const ANSWER_TIMEOUT_MS = 60_000;
-/**
- * The longest pause between two tries. The service takes only so many newcomers an hour from one address, such as an
- * office's.
- */
+/** The longest pause between two tries. The service takes few newcomers an hour from one address, as an office's. */
 const LONGEST_RETRY_MS = 10 * 60_000;
 
 const registrationsByConnection = new WeakMap<CloudConnection, Promise<string>>();
 
-/**
- * Registers now, and answers the service's token within seconds, or fails. A token that comes later is kept all the
- * same.
- */
+/** Registers now, and answers the service's token within seconds, or fails. A later token is kept all the same. */
 export async function register(
   userContext: UserContext,
   cloudServer: CloudServer,

@@ -13,10 +13,7 @@ import { openRelaySocket, toRelayAddress } from './relay-socket';
 
 const JOIN_TOPIC = 'relay.join';
 
-/**
- * Reaches a device through the cloud service, when no direct way works. The ticket travels as a
- * carried message, so a device opens a socket only for someone it knows.
- */
+/** Reaches a device through the cloud service, when no direct way works. Opens a socket only for a known device. */
 export class RelayProtocolManager implements ProtocolManager {
   readonly protocolName = 'relay';
 

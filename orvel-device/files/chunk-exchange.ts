@@ -53,10 +53,7 @@ export class ChunkExchange {
     };
   }
 
-  /**
-   * Keeps what it answers, for the store of the file. Readers that want one chunk at the same time
-   * share its download.
-   */
+  /** Keeps the chunk, for the file's store. Readers that want one at the same time share its download. */
   download(hash: string, storeId?: string): Promise<Uint8Array | undefined> {
     if (storeId === undefined || !isChunkHash(hash)) return Promise.resolve(undefined);
     const key = `${storeId}:${hash}`;

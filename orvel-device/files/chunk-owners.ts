@@ -11,10 +11,7 @@ const IS_LOST = 'PRAGMA user_version';
 const NOTE_LOSS = `${IS_LOST} = 1`;
 const NOTE_FOUND = `${IS_LOST} = 0`;
 
-/**
- * Remembers for which stores this device has each chunk. That a store lists one says nothing: whoever
- * knows the hash of another store's chunk can save a file row with it.
- */
+/** Remembers for which stores this device has each chunk: whoever knows a hash can save a file row with it. */
 export class ChunkOwners {
   readonly #database: ChunkDatabase;
   #sources: StoreSources | undefined;

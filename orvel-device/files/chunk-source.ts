@@ -53,10 +53,7 @@ export class ChunkSource {
     });
   }
 
-  /**
-   * Whether others should be asked beside this device, since next to nothing comes from it. On a slow
-   * line, asking them while it is sending would bring every chunk several times.
-   */
+  /** Whether others should be asked too, since next to nothing comes. On a slow line, each would bring every chunk. */
   async isSilentUntil(answer: Promise<unknown>): Promise<boolean> {
     const bytesReceived = () => this.peer.bytesReceived?.() ?? 0;
     const longestWaitMs = () => (this.hasSentChunk ? LONGEST_WAIT_MS : LONGEST_FIRST_WAIT_MS);

@@ -13,10 +13,7 @@ import { type SurveyedFile, surveyStore } from './store-survey';
 
 const DAY_MS = 86_400_000;
 
-/**
- * One run of the collector. It reads every store, then frees the chunks of expired files that no
- * other file lists. Writes go on meanwhile, and whatever they touch is spared.
- */
+/** One run of the collector: frees the chunks that only expired files list, and spares what is touched meanwhile. */
 export class Collection {
   readonly #context: FileContext;
   readonly #result: FileCollectionResult;

@@ -28,10 +28,7 @@ interface SaveSession {
 export const SAVE_IDLE_LIMIT_MS = 10 * 60_000;
 export const MAX_OPEN_SAVES = 64;
 
-/**
- * One data context's files, as callers outside the host save and read them. What they save is not
- * kept for ever: it is collected some time after no row refers to it any more.
- */
+/** One data context's files, for callers outside the host. What no row refers to any more is collected in time. */
 export class ContextFiles {
   readonly #dataContext: DataContext;
   readonly #sessionsById = new Map<string, SaveSession>();

@@ -38,10 +38,7 @@ export class DisuseLog {
     ]);
   }
 
-  /**
-   * Leaves out the time since the last run if the device was off for so long, or its clock was wrong. Others
-   * may have put a file to use since, of which it has yet to hear.
-   */
+  /** Leaves out the time of a long absence or a wrong clock: others may have put a file to use since. */
   async leaveOutAbsence(now: number): Promise<void> {
     const { storeId, fileId } = LAST_RUN;
     const lastRunAt = (await this.unusedSince(storeId, [fileId])).get(fileId) ?? now;

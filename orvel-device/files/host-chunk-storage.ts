@@ -156,10 +156,7 @@ export class HostChunkStorage implements ChunkStore {
     return 'copied';
   }
 
-  /**
-   * Copies what can still be read of this database, which is damaged, into a new one at `dbPath`. Answers
-   * the place from which on `salvage` has yet to copy what was stored meanwhile.
-   */
+  /** Copies what can be read of this damaged database into `dbPath`. Answers from where `salvage` has to go on. */
   async salvageTo(dbPath: string): Promise<number> {
     const copy = new HostChunkStorage({ ...this.#options, dbPath });
     try {
@@ -171,10 +168,7 @@ export class HostChunkStorage implements ChunkStore {
     }
   }
 
-  /**
-   * Copies what can still be read of a damaged database. Most files have all their chunks there, and
-   * this device may be the only one that does. Answers where it ends.
-   */
+  /** Copies what can still be read of a damaged database, maybe the only copy of a file. Answers where it ends. */
   async salvage(dbPath: string, from = 1): Promise<number> {
     const openDatabase = this.#options.openDamaged;
     const damaged = new HostChunkStorage({ ...this.#options, dbPath, openDatabase });

@@ -9,10 +9,7 @@ const DERIVED_ID = new RegExp(`${DERIVED_ROW_ID_PREFIX}[0-9a-z]{21}`, 'gi');
 const { id, string, object, any } = FieldType;
 const TYPES_WITH_TEXT: ReadonlySet<FieldType> = new Set([id, string, object, any]);
 
-/**
- * The fields of a table that may name a file. A package may keep an id wherever a text fits: in
- * Markdown that shows a picture, in a record, or in a variable.
- */
+/** The fields of a table that may name a file: a package may keep an id wherever a text fits, as in Markdown. */
 export function referenceFields(tableName: string, fields: readonly Field[]): Field[] {
   const isOfPackage = isPackageTableName(tableName) || tableName === PersistentVars.metaData.name;
   return fields.filter((field) => declaresReferences(field) || (isOfPackage && mayHoldText(field)));

@@ -41,10 +41,7 @@ type NoteUse = (tableName: string, fileIds: readonly string[]) => void;
 const ID_IN_JSON = /(?<=")[0-9a-z]{25}(?=")/gi;
 const definitionSchema = z.object({ fields: z.array(fieldSchema) });
 
-/**
- * Finds the files that a store's rows refer to, in the rows themselves each time. An index kept
- * beside them would cost every write, and be wrong after the first edit in raw SQL.
- */
+/** Finds the files that a store's rows refer to, in the rows each time: an index would cost every write. */
 export async function readReferences(
   dataContext: DataContext,
   db: SqlDatabase,
@@ -107,10 +104,7 @@ async function knownFields(dataContext: DataContext): Promise<Map<string, Field[
   return fieldsByTableName;
 }
 
-/**
- * Changes that this device holds back or cannot write are rows on other devices. Their table may
- * be unknown here, so any id in them counts.
- */
+/** Changes that cannot be written here are rows on other devices. Any id in them counts: the table may be unknown. */
 async function readWaitingChanges(db: SqlDatabase, noteUse: NoteUse): Promise<void> {
   const changes = changeTrackingMetaData.name;
   const queue = syncRecoveryQueueMetaData.name;
@@ -160,10 +154,7 @@ async function readTable(
   }
 }
 
-/**
- * The release that runs here may lack a field that the next one has again, or that another device's has
- * already. Then only the changes hold its values.
- */
+/** Reads the fields that only other releases have: the rows lack them, and only the changes hold their values. */
 async function readHiddenFields(
   db: SqlDatabase,
   tableName: string,

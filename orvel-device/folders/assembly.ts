@@ -40,10 +40,7 @@ const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 10_000;
 const PERMISSION_BITS = 0o777;
 
-/**
- * Writes one file from its blocks. They gather in a partial file, which takes the file's place only
- * when it is whole; a later run for the same path keeps whatever of it still has the right hash.
- */
+/** Writes one file from its blocks, in a partial file that takes its place when whole. A later run keeps what fits. */
 export class Assembly {
   readonly #services: AssemblyServices;
   readonly #grant: LocalFolderGrant;

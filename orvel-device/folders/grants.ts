@@ -32,10 +32,7 @@ export class FolderGrants {
     this.#personal = personal;
   }
 
-  /**
-   * Keeps the folder's real path. To grant the same again answers the grant that stands, and takes
-   * the folder as it now is.
-   */
+  /** Keeps the folder's real path. Granting it again answers the grant that stands, for the folder as it now is. */
   async add(
     { groupId, mode, packageId }: FolderGrantRequest,
     path: string,

@@ -47,10 +47,7 @@ export async function relocate(from: Place, to: Place): Promise<void> {
   await removeEntry(from, copied);
 }
 
-/**
- * Answers how many entries a folder held, or 1. It goes folder by open folder: a recursive delete by
- * path would follow a link made under it.
- */
+/** Answers how many entries a folder held, or 1. Goes by open folders: a delete by path would follow a new link. */
 export async function removeEntry(place: Place, copied?: Copied): Promise<number> {
   const [parent, name] = place;
   const stats = await parent.stat(name);

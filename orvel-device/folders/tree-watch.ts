@@ -19,10 +19,7 @@ const ROOT_RETRY_MS = 2000;
 /** Folders that the system has no watch left for: there may be many, and each is read whole. */
 const UNWATCHED_RETRY_MS = 5 * 60_000;
 
-/**
- * The system keeps 16,384 events for a process that is busy and drops the others, of which Node says
- * nothing. Half as many in one turn tell that some may be missing.
- */
+/** The events in one turn from which some may be missing: the system keeps 16,384 for us, and drops the others. */
 const EVENTS_IN_DOUBT = 8192;
 
 /** How the system names a watched folder itself, since it is watched as `<folder>/.`. */
@@ -40,10 +37,7 @@ export interface TreeWatchOptions {
   onError(error: unknown): void;
 }
 
-/**
- * Tells what changes in a folder and all below it. An event of the system only says where to look:
- * each folder is watched first and read afterwards, so nothing can come in between unseen.
- */
+/** Tells what changes in a folder and all below it. A folder is watched before it is read, to miss nothing. */
 export class TreeWatch {
   /** All share one queue of events, so a busy folder can cost another its own. */
   static readonly #running = new Set<TreeWatch>();

@@ -24,10 +24,7 @@ import {
   sessionTokenOf,
 } from './service-anchor';
 
-/**
- * Replaces the user's anchors. Contacts take a new list only from the anchors that they have on
- * record, so those must show it first. A first list is just signed.
- */
+/** Replaces the user's anchors. Those on record must show the new list first, or contacts would not take it. */
 export async function setAnchors(account: Account, given: AnchorRef[]): Promise<AnchorRef[]> {
   const profile = await readProfileOfKey(account);
   const { userId, anchors: onRecord = [] } = profile;
@@ -55,10 +52,7 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
   return anchors;
 }
 
-/**
- * Whether the service can recover this account, by an email or a passkey: it goes by its own list of
- * the anchors, and the contacts by that on the profile.
- */
+/** Whether the service can recover this account: it goes by its own list of anchors, contacts by the profile's. */
 export async function isServiceOnRecord({ userContext }: Account): Promise<boolean> {
   const { userId, anchors = [] } = await readOwnProfile(userContext);
   if (!anchors.some(isServiceAnchor)) return false;

@@ -130,10 +130,7 @@ export async function checkOwnAnchors(
   return views;
 }
 
-/**
- * Reminds the user to finish a rotation that was cut short. Once an anchor lists the new key, the service and the
- * contacts refuse the one that this device still has.
- */
+/** Reminds the user to finish a rotation that was cut short. Others may refuse the key that this device still has. */
 async function remindOfRotation(
   { userContext, keys }: Account,
   notifications: Notifier,

@@ -42,10 +42,7 @@ export async function finishRotation(
   return { rewrappedSecrets, warnings, isComplete };
 }
 
-/**
- * Finishes a rotation that ended after the keychain took the new key, and repeats those that a backup has
- * not seen. After a failure, the next start tries again.
- */
+/** Finishes a rotation that was cut short, and repeats those that a backup has missed. The next start tries again. */
 export async function finishInterruptedRotation(
   userContext: UserContext,
   credentialStore: RuntimeCredentialStore,

@@ -43,10 +43,7 @@ export async function recoverKey(
   return { publicKey, committed: true, warnings };
 }
 
-/**
- * Leaves out the sites that do not answer. One that is gone, or was mistyped, would otherwise bar the only way back, and
- * contacts go by the anchors that answer too.
- */
+/** Leaves out the sites that do not answer: one that is gone, or was mistyped, would bar the only way back. */
 async function withoutSilent(anchors: AnchorRef[], userId: string): Promise<AnchorRef[]> {
   const views = await viewAnchors(anchors, userId);
   return views.filter((view) => isServiceAnchor(view) || viewToOutcome(view).outcome !== 'abstain');

@@ -91,10 +91,7 @@ function bindRequest(account: Account, email: string) {
   return { ...signedRequest(account, sign), email };
 }
 
-/**
- * Makes the service an anchor, so that the new factor can recover the account. The session stays open, in which the user
- * may go on to add a site or rotate the key.
- */
+/** Makes the service an anchor, so that the new factor can recover the account. The session stays open. */
 async function putServiceOnRecord(account: Account, factor: string, session: AnchorSession) {
   holdSession(account.userContext.userId, session);
   await addServiceAnchor(account).catch((error) => {

@@ -11,10 +11,7 @@ const TIMEOUT_MS = 4000;
 const REPLACED =
   'This secret key has been replaced by a newer one. Sign in with that, or from another device.';
 
-/**
- * Refuses to sign in with a key that has been replaced since: it would open an empty account, to which no other device
- * answers. Only the key's own signature tells, as the service may lie.
- */
+/** Refuses to sign in with a replaced key, which would open an empty account. Only the key's own signature tells. */
 export async function refuseReplacedKey(
   { userId, secretKey }: { userId: string; secretKey: string },
   staged: StagedKey | undefined,

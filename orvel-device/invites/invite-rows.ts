@@ -54,10 +54,7 @@ export class InviteRows {
     return { ...row, counterpart: await presentIdentityOf(this.#personal, row.counterpart) };
   }
 
-  /**
-   * The row, if the user can still act on it. Their own direct invite, they can revoke for as long as a late yes to it
-   * would count.
-   */
+  /** The row, if the user can still act on it. A direct invite can be revoked while a late yes would count. */
   async pending(inviteId: string): Promise<Invite> {
     const row = await this.get(inviteId);
     if (!row) throw new Error('Invite not found');

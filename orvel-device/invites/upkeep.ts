@@ -2,10 +2,7 @@ import { INVITE_HISTORY_RETENTION_MS } from '../../sdk/data/invites';
 import { UNASKED } from '../../sdk/orm/unasked';
 import type { InviteRows } from './invite-rows';
 
-/**
- * Lists the invites whose time is over as expired, and forgets old history. Time alone takes nobody's role away: they may
- * have said yes to another of the user's devices.
- */
+/** Lists the invites whose time is over as expired, and forgets old history. That takes nobody's role away. */
 export async function tidyInvites(rows: InviteRows): Promise<void> {
   const now = Date.now();
   const isDue = { status: 'pending', expiresAt: { $lte: new Date(now) } } as const;

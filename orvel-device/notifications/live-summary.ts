@@ -28,10 +28,7 @@ interface OpenNotification {
 // A device that catches up gets rows by the hundred, and every open list reloads on each summary.
 const PUBLISH_INTERVAL_MS = 50;
 
-/**
- * Holds the notifications that are not dealt with, and publishes their summary after every change
- * and whenever time alone changes it.
- */
+/** Holds the notifications not dealt with, and publishes their summary whenever a change or time alone alters it. */
 export class LiveSummary {
   readonly summary = observable<NotificationSummary>(EMPTY_NOTIFICATION_SUMMARY);
   readonly #getSettings: () => NotificationSettings;

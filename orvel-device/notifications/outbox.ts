@@ -154,10 +154,7 @@ export class Outbox {
     if (oldest) await this.#table.delete(oldest);
   }
 
-  /**
-   * Hands over what a mailbox has taken, and may have lost, once the recipient is connected. Retractions stay: they
-   * would take back what has been sent since.
-   */
+  /** Hands over what a mailbox may have lost to a connected recipient. Retractions could take back what came since. */
   async #handOverPosted(groupId: string, recipient: Member): Promise<void> {
     const { userId: recipientUserId, publicKey = '' } = recipient;
     // An Admin can let in anybody under a member's id, and must not get what was sealed for that member.

@@ -91,10 +91,7 @@ async function otherPlace(
 
 const turnsByDataContext = new WeakMap<DataContext, KeyedQueue>();
 
-/**
- * Changes to one package of one store take turns. Each reads rows, saves them whole and loads, so
- * two at once would undo each other's writes and overtake each other's loads. Turns don't nest.
- */
+/** Changes to one package of one store take turns, or two would undo each other's writes. Turns don't nest. */
 export function inPackageTurn<Result>(
   dataContext: DataContext,
   packageId: string,

@@ -25,10 +25,7 @@ export interface OrvelCoreOptions {
   preferBundle?: boolean;
 }
 
-/**
- * Installs the core package into a store that has no version of it: from another store, from the
- * feed or from a bundle, whichever works first. Answers whether it did.
- */
+/** Installs the core package where it is missing: from another store, the feed or a bundle. Answers whether it did. */
 export async function ensureOrvelCore(
   userContext: UserContext,
   dataContext: DataContext,

@@ -24,9 +24,7 @@ import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
 /** Noted for a secret when nothing tells for which of several packages it is, or none was here. */
 const NO_PACKAGE: NotedPackage = { dataContextId: '', publishPublicKey: '' };
 
-/**
- * Settles for which package a secret is when the user enters it: any group can have another under that id, now or later.
- */
+/** Settles which package a secret is for when it is entered: any group can have another package under that id. */
 export function followEnteredSecrets(userContext: UserContext): void {
   PersistentVars(userContext.userDataContext).beforeSecret = async (secret) => {
     const packageId = secret.name.slice(0, ID_LENGTH);

@@ -49,10 +49,7 @@ export interface PackageNetwork {
   >;
 }
 
-/**
- * Keeps what runs in step with the rows: a package that another member adds, updates, disables or
- * removes starts or stops here too. It ends with the user context.
- */
+/** Starts and stops packages as other members add, update, disable or remove them. Ends with the user context. */
 export function followPackageChanges(
   userContext: UserContext,
   { connectionManager: connections }: PackageNetwork,

@@ -32,10 +32,7 @@ type Candidate = SelectedVersion & {
 /** Packages that all need each other can be chained in more ways than could ever be listed. */
 const MAX_FOLLOWED_CANDIDATES = 500;
 
-/**
- * Lists the contracts that a package lacks here, the packages that could provide them, what those
- * lack, and so on.
- */
+/** Lists the contracts that a package lacks, the packages that could provide them, what those lack, and so on. */
 export async function reportRequirements(
   dataContext: DataContext,
   packageId: string,

@@ -22,10 +22,7 @@ const LAST_WORD_WAIT_MS = 5000;
 // The room and the other device expire by their own timers, and may be a moment ahead of ours.
 const EXPIRY_MARGIN_MS = 1000;
 
-/**
- * The lifetime of one pairing, in either role. The steps read from top to bottom and wait through
- * `wait`. The first failure from anywhere interrupts them and releases all that they hold.
- */
+/** The lifetime of one pairing, in either role. The first failure from anywhere interrupts its steps. */
 export class Ceremony {
   readonly sessionId = newid();
   readonly role: PairingRole;

@@ -8,10 +8,7 @@ import {
 import { AS_FIRST_NOTE } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 
-/**
- * Lets this device know another one of its user, which the network then dials like any other. The row
- * is weak, so that device's own takes its place with the first synchronisation.
- */
+/** Notes another device of the user, which the network then dials. Its own row replaces this weak one. */
 export async function noteOwnDevice(
   personal: DataContext,
   { deviceId, userId, publicKey, deviceName }: Omit<DeviceInfo, 'publicBoxKey'>,

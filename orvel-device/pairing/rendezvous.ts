@@ -53,10 +53,7 @@ export function isLocalRoom({ serviceOrigin }: Room): boolean {
   return serviceOrigin === LOCAL_ORIGIN;
 }
 
-/**
- * Asks the cloud service, then the devices nearby, and stops at the first room with that number:
- * each room that we talked to would get a guess at the words.
- */
+/** Finds the room with that number, at the service or nearby. Stops at the first: each could guess at the words. */
 export async function findRoom(
   ceremony: Ceremony,
   signallers: Signallers,

@@ -148,10 +148,7 @@ export class DeviceRuntime {
     }
   }
 
-  /**
-   * Puts a new file in the place of a group's damaged one, for others to fill. Does nothing while no such device is
-   * there: what can still be read is worth more.
-   */
+  /** Replaces a group's damaged file by a new one for others to fill, but only while such a device is there. */
   async #renewDamagedGroup(groupId: string): Promise<boolean> {
     const { connectionManager, databaseFiles, syncEngine, userContext } = this;
     const offering = connectionManager
@@ -182,10 +179,7 @@ export class DeviceRuntime {
     userContext.getDataContext(activeId).setAsDefault();
   }
 
-  /**
-   * Whether the device is a Writer's, who can fill a new store. If the damaged one does not tell any more, it is
-   * worth a try.
-   */
+  /** Whether the device is a Writer's, who can fill a new store. Assumed where the damaged one cannot tell. */
   async #mayFill(groupId: string, { device, isOwn }: DeviceLink): Promise<boolean> {
     if (isOwn) return true;
     const dataContext = this.userContext.getDataContext(groupId);

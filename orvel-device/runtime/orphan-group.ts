@@ -65,10 +65,7 @@ export async function removedByUser(
   );
 }
 
-/**
- * Stores the user's own profile again as their groups still have it. Otherwise the nameless one that the start has
- * made would take its place in every group.
- */
+/** Stores the user's own profile again as their groups have it, or the start's nameless one would replace it there. */
 export async function bringBackOwnProfile(
   userContext: UserContext,
   found: readonly OwnProfile[],

@@ -15,10 +15,7 @@ import { UsersTable } from '../../sdk/data/users/users';
 /** The signed-in user's secret key. It fails when the host has none. */
 export type SecretKeySource = (userId: string) => string;
 
-/**
- * Lets every signed table sign as the signed-in user. The key is asked for at each signature, so
- * the first row after a rotation already carries the new one.
- */
+/** Lets every signed table sign as the signed-in user, with the key of that moment: a rotation may change it. */
 export function installSigners(secretKeyOf: SecretKeySource): void {
   const signRow = <T extends Signable>(row: T, userId: string) =>
     addSignatureToObject(row, secretKeyOf(userId));

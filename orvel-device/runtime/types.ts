@@ -35,10 +35,7 @@ export interface DatabaseFiles {
 }
 
 export interface RuntimeCredentialStore {
-  /**
-   * The key changes that some of the user's data has yet to go through, oldest first. `profileKey` is the key on
-   * their profile.
-   */
+  /** The key changes that some data has yet to go through, oldest first. `profileKey` is the key on the profile. */
   unfinishedRotations(profileKey?: string): Promise<Rotation[]>;
   /** Keeps key changes of the user's other devices too, so that a backup from before them can go through them. */
   keepRotations(rotations: readonly Rotation[]): Promise<void>;

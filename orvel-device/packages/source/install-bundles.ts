@@ -58,10 +58,7 @@ export interface InstalledBundles {
   warning?: string;
 }
 
-/**
- * Stores the folder's build as a version, and sets this device to run it. A package has one dev
- * version in a store, which each build replaces in place.
- */
+/** Stores the folder's build as a version, and runs it here. Each build replaces the package's one dev version. */
 export async function installPackageFromBundles(
   dataContext: DataContext,
   deps: IPackageInstallerDeps,
