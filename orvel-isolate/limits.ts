@@ -1,10 +1,7 @@
 import { MAX_ISOLATED_DEPTH } from '../sdk/package-runtime/gateways/copy-isolated-value';
 import type { CodecLimits } from '../worker/codec/format';
 
-/**
- * The limits of what crosses to a package and back. With the codec's defaults, it could save no file above 48 KB, and
- * one deep value would keep it from reading a table. Values travel inside rows, lists and calls, which add levels.
- */
+/** The limits of what crosses to a package and back. The codec's defaults would let it save no file above 48 KB. */
 export const CODEC_LIMITS: CodecLimits = {
   maxChars: 16 * 1024 * 1024,
   maxDepth: MAX_ISOLATED_DEPTH + 16,

@@ -3,10 +3,7 @@ import { savesRow } from '../sdk/package-runtime/gateways/types';
 import type { PackageBuild } from './build';
 import { isForUser } from './services';
 
-/**
- * A signed row is its owner's own word, and this device has the key of its user. Without this, whoever may
- * run a package's tool here from afar could have it vote for them.
- */
+/** Lets only the user have rows signed here: a caller from afar could otherwise vote in their name by a package. */
 export function assertMaySign(
   { manifest, services }: PackageBuild,
   { tableName, operation }: { tableName: string; operation: string },

@@ -177,10 +177,7 @@ export class Letters {
     );
   }
 
-  /**
-   * Deletes a sender's oldest notifications where their letters take too much room. What people who are away have yet to
-   * read would otherwise keep the sender from writing to anybody else. Invites and approvals stay.
-   */
+  /** Deletes a sender's oldest notifications where their letters take too much room. Invites and approvals stay. */
   #makeRoomOfSender(parties: object, bytes: number): boolean {
     const { usageOfSender, dropOldest } = this.#statements;
     while (!hasRoom(usageOfSender.get(parties)!, SENDER_QUOTA, bytes)) {

@@ -12,11 +12,7 @@ const WATCH = `
   }, checkMs);
 `;
 
-/**
- * Ends the process once its event loop has stood still for that long. The WebRTC library can lock up
- * for good when a channel closes while it opens: we could then serve no other, nor see the host go.
- * The host starts the next process.
- */
+/** Ends the process once its event loop has stood still for that long: the WebRTC library can lock up for good. */
 export function endWhenStuck(limitMs = 20_000): void {
   const checkMs = limitMs / CHECKS;
   const beats = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));

@@ -102,10 +102,7 @@ export function startProviderWorkerSession(options: WorkerSessionOptions): void 
     }
   }
 
-  /**
-   * Runs the package's source. A synchronous function, so that a failure is reported before the next message is looked
-   * at: the answer to a ping that follows tells the host that the source was evaluated.
-   */
+  /** Runs the package's source. Synchronous, so that a failure is reported before the ping that follows is answered. */
   function evaluate({ source, filename, deviceId }: EnvelopeOf<'eval'>): Promise<null> {
     const evaluatedIn = bridge();
     evaluatedIn.evalGuest(source, filename, { deviceId });

@@ -22,10 +22,7 @@ const RESUME_BELOW_BYTES = 1024 * 1024;
 // The socket says "drain" only after a write that filled it, so we also look.
 const RESUME_POLL_MS = 50;
 
-/**
- * Joins two devices that cannot dial each other. One gets a ticket and hands it to the other; each
- * opens a socket with it, and we pipe the frames. Their handshake and sealing run from end to end.
- */
+/** Joins two devices that cannot dial each other: each opens a socket with a ticket, and we pipe their frames. */
 export function serveRelay({ links, sockets, settings }: Service): void {
   const relaysByTicket = new Map<string, Relay>();
   const allRelays = new Tally(settings.maxRelays);

@@ -10,10 +10,7 @@ const DOCUMENT_EXTENSIONS = new Set(
   ics vcf eml`.split(/\s+/),
 );
 
-/**
- * The real path of a folder or document. Whatever else the system opens it may run, such as a script
- * or a starter, and so would start a program for code that may not start any.
- */
+/** The real path of a folder or document. Anything else the system may run, for code that may start no program. */
 export async function resolveDocument(path: string): Promise<string> {
   const refusal = `Packages can open folders and documents of this device only, not ${path}`;
   // Windows logs in to a network share as soon as anybody looks for a file there.

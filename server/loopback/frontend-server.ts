@@ -35,10 +35,7 @@ export interface FrontendServer {
 }
 
 const DEFAULT_PORT = 9337;
-/**
- * The longest wait for a client's answer. Both ends are on this machine, so an end that goes closes the socket, and a
- * late answer only tells of a busy machine. To hang up then would fail every call that is under way.
- */
+/** The longest wait for a client's answer. Both ends are on this machine, so a late one only tells that it is busy. */
 const PING_TIMEOUT_MS = 5 * 60_000;
 const MAX_BYTES_WITHOUT_TOKEN = 64 * 1024;
 /** The most sockets without a token. They use up the files that this process may have open, as stores do. */

@@ -45,10 +45,7 @@ export function checkAttemptHistory(
   return (connected > 0 ? warn : fail)(detail, failed ? advice : undefined);
 }
 
-/**
- * The dials that say something about now. The record keeps old ones until newer ones push them out,
- * a device that was late has been reached since, and a scan of the LAN also meets strangers.
- */
+/** The dials that say something about now: not those long past or since made good, nor those of a scan of the LAN. */
 function tellingAttempts(attempts: readonly ConnectionAttempt[]): ConnectionAttempt[] {
   const isReachedAfter = (index: number, deviceId?: string) =>
     attempts

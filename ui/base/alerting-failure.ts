@@ -1,11 +1,7 @@
 import { tell } from './message-boxes';
 import { plainFailure } from './plain-failure';
 
-/**
- * Runs the work, and answers whether it succeeded. A failure is shown in an alert as
- * "<heading>: <message>", and is logged too if `logText` is given. A heading that the message
- * brings along is not said twice.
- */
+/** Runs the work, and answers whether it succeeded. A failure is shown in an alert, and logged if there is `logText`. */
 export async function alertingFailure(
   heading: string,
   work: () => unknown,

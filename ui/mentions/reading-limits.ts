@@ -9,11 +9,7 @@ const LONG_WORD = /\S{2000}/;
 const PARAGRAPH_END = /\n(?=[^\S\n]*\n| {0,3}[-*+] \S)/;
 const MARK = /[*_~`=<>&\\[\]@|\t]|www\.|https?:/g;
 
-/**
- * Whether the markdown libraries can read a text without freezing the window. For some texts they
- * take time by the square of their length: 20 KB of `x`, `=`, `x`, `=` … on lines of their own took
- * 43 seconds. The limits lie far above what people write, and hold the worst text to a second or two.
- */
+/** Whether the markdown libraries can read a text without freezing the window: some take the square of its length. */
 export function isQuickToRead(markdown: string): boolean {
   const lines = markdown.split('\n');
   return (

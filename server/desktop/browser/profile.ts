@@ -25,10 +25,7 @@ export function prepareProfile(folder: string): void {
   if (holder?.startsWith(`${hostname()}-`) === false) rmSync(lock, { force: true });
 }
 
-/**
- * The file that a window shows until all is prepared for its page. A blank page would get an ordinary browser window,
- * with tabs; after anything but a file, the page would wait for a new process.
- */
+/** The file that a window shows until all is prepared for its page. A blank page would get a browser's tabs. */
 export function startPageOf(profileFolder: string): string {
   return join(profileFolder, 'start.html');
 }

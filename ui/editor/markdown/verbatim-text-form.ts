@@ -26,10 +26,7 @@ const START = { punctuation: /^[\p{P}\p{S}]/u, letter: /^[^\s!-)+-/:-@[\]^{|}]/u
 const END = { punctuation: /(?:\p{P}|\p{S})$/u, letter: /[^\s!-/:-@[\]-`{-~]$/u };
 const ONE_LETTER = /^[^\s!-/:-@[-`{-~]$/u;
 
-/**
- * Keeps texts that the library's own forms would damage. An address is neither searched for format
- * marks nor given escapes, so `/__init__.py` and `/c_d` stay; and `\\server` keeps its backslashes.
- */
+/** Keeps texts that the library's own forms would damage, such as `/__init__.py`, `/c_d` and `\\server`. */
 export const VERBATIM_TEXT: TextMatchTransformer = {
   type: 'text-match',
   dependencies: [],

@@ -40,10 +40,7 @@ interface UIBundle {
   text: string;
 }
 
-/**
- * The views to run; nothing when the same ones have run already, as of an app that stopped while its user was out of
- * the group. Run anew, they would begin with empty fields, as if they had been updated.
- */
+/** The views to run; nothing when the same ones have run already: run anew, they would begin with empty fields. */
 async function readUIBundle(
   owner: NamedPackage,
   running?: ScreensBundle,
