@@ -98,7 +98,7 @@ export class Bridge {
     this.#runtime.dispose();
   }
 
-  /** A package can call this itself, with anything at all. */
+  /** Answers the sandbox's calls to the host. The package can call this itself, with anything at all. */
   async #callHost(member: unknown, json: unknown, invocationId: unknown, bytes: unknown[]) {
     this.#assertLive();
     try {

@@ -107,7 +107,7 @@ export function startProviderWorkerSession(options: WorkerSessionOptions): void 
     const evaluatedIn = bridge();
     evaluatedIn.evalGuest(source, filename, { deviceId });
     return sleep(0) // what the source queued runs before the start hooks
-      .then(nextTurn) // and the ping is answered, or a hook that fails would pass for the source
+      .then(nextTurn) // the ping is answered first, or a hook that fails would pass for the source
       .then(() => evaluatedIn.start())
       .then(() => null);
   }

@@ -39,8 +39,8 @@ export function ensureSandboxLockdown(): void {
   } finally {
     Object.assign(globalThis, { TextDecoder });
   }
-  // The freeze puts another in its place, but the platform's own errors still lead to this one. Its
-  // stack trace hook would hand a package the frames of the worker, with their functions.
+  // The freeze replaces the global `Error`, but the platform's own errors still lead to the old one. Its stack trace
+  // hook would hand a package the frames of the worker, with their functions.
   harden(PlatformError);
 }
 
