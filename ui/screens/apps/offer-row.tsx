@@ -17,7 +17,7 @@ export interface AddActionProps {
   doneText?: string;
   isUnsupported?: boolean;
   isAdding: boolean;
-  /** Only for a user who may add packages. */
+  /** Adds the package. Absent for a user who may not add any. */
   onAdd?(): unknown;
 }
 

@@ -33,7 +33,7 @@ export function useLogFeed({ level, process, searchText }: LogQuery, beforeLiveR
     resetTrigger: query,
   });
 
-  // Before the effect that loads the first page: a row that came between the two would be missing.
+  // Subscribes before the effect that loads the first page: a row that came between the two would be missing.
   useLayoutEffect(() => {
     if (!table) return;
     let hasEnded = false;

@@ -22,7 +22,7 @@ export interface GroupInvitePanelProps {
   groupId: string;
   /** The members, who are not offered as contacts. */
   excludeUserIds: readonly string[];
-  /** Nobody can offer a role above their own. */
+  /** The user's role in the group: nobody can offer one above their own. */
   myRole: GroupMemberRole;
 }
 

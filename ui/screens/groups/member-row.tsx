@@ -85,7 +85,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
     try {
       const stored = await members.get(groupMemberId);
       if (!stored) return;
-      // Without its key, the row is signed for the one that the member has now.
+      // The stored key is left out, so that the row is signed for the key that the member has now.
       const { publicKey: _publicKey, ...grant } = stored;
       await members.signAndSave({ ...grant, role: newRole });
     } catch (error) {

@@ -50,7 +50,7 @@ export function VersionRow({
 
   async function activate(): Promise<void> {
     const result = await activatePackageVersion(packageId, pv);
-    onNote(result?.warning ?? ''); // such as that going back has ended the updates
+    onNote(result?.warning ?? ''); // for example that going back has ended the updates
   }
 
   async function promote(versionTag: string, activateForGroup?: boolean): Promise<void> {
