@@ -21,7 +21,7 @@ let hasStarted = false;
 export async function loadGlobals(): Promise<true> {
   if (hasStarted) return true;
   hasStarted = true;
-  await _mainContentPath.loadingPromise; // and with it the user context, which knows the active store
+  await _mainContentPath.loadingPromise; // by then the user context has loaded too, which knows the active store
   me = await getMe();
   await reloadPackageFolders();
   groups(await Groups().list());

@@ -24,7 +24,7 @@ export async function openInGroup(path: string, groupId: string): Promise<boolea
   const target = withGroupParameter(path, groupId);
 
   if (groupId === userId && parseIdentityLocation(path)) {
-    goToTabPath(path); // it shows the same in every group
+    goToTabPath(path); // the identity screen shows the same in every group
   } else if (isMember && findRoute({ path: target, uiCategory: 'screen' })?.opensAnyGroup) {
     goToTabPath(target);
   } else if (activeStoreId(userContext) === groupId) {

@@ -38,7 +38,7 @@ export function registerOrvelUIRoute(route: IOrvelUIRoute): void {
   orvelUIRoutes([...others, route].sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0)));
 }
 
-/** Drops routes that a package's new version has not registered again: they would go before its own. */
+/** Removes the former routes of an updated package: they come first, and so would hide its new ones. */
 export function dropOrvelUIRoutes(former: readonly IOrvelUIRoute[]): void {
   orvelUIRoutes(orvelUIRoutes().filter((route) => !former.includes(route)));
 }
