@@ -46,7 +46,7 @@ export const LIST_ITEM_LINES: ElementTransformer = {
 
   replace(paragraph, content, [indentation = ''], isImport) {
     const item = isImport ? $lastItemOf(paragraph.getPreviousSibling()) : undefined;
-    // The library has cut off all the spaces, of which those beyond the item's own are text.
+    // Puts leading spaces back that are text: the library has cut off all, and only some belong to the list's own form.
     const [text] = content;
     const ownSpaces = item ? $textColumnOf(item) : 0;
     if (isImport && $isTextNode(text))

@@ -17,7 +17,7 @@ export const MENTION_LINK: TextMatchTransformer = {
   export: (node) => ($isMentionNode(node) ? formatMentionLink(node.getLink()) : null),
 };
 
-/** `<@kind:name:id>`. It is only read: its node is written as a mention link. */
+/** Reads the older form of a mention, `<@kind:name:id>`. No text is written in it any more: mentions become links. */
 export const LEGACY_TOKEN: TextMatchTransformer = {
   type: 'text-match',
   dependencies: [MentionNode],

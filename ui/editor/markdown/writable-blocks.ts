@@ -23,7 +23,7 @@ export function registerWritableBlocks(editor: LexicalEditor): () => void {
     editor.registerNodeTransform(ListItemNode, $flattenListItem),
     editor.registerNodeTransform(TextNode, $tickTypedBox),
     editor.registerNodeTransform(HeadingNode, (heading) => {
-      heading.replace($createParagraphNode(), true); // it would be read again as plain text
+      heading.replace($createParagraphNode(), true); // a heading would be read again as plain text
     }),
     editor.registerNodeTransform(LinkNode, $nameLink),
   ];

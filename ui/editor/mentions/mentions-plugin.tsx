@@ -143,8 +143,8 @@ function useTriggersOnFocus(): void {
 }
 
 /**
- * The menu takes up a new match only once the window has time. It is therefore given the same object
- * each time: by an outdated one, Enter would replace only a part of what has been typed since.
+ * Finds the mention that is being typed. The menu takes up a new match late, so it always gets the same object: by an
+ * outdated one, Enter would replace only a part of what has been typed since.
  */
 function useQueryAtCaret(): TriggerFn {
   const [match] = useState({} as MenuTextMatch);
