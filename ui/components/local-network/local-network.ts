@@ -1,5 +1,5 @@
-// A host that runs this interface in a browser can reach the user's desktop over the local network,
-// once the browser allows it. That host fills the state and the handler here; the desktop never does.
+// How the interface reaches the user's desktop over the local network when it runs in a browser, which has to allow
+// that. The host there fills the state and the handler; the desktop never does.
 import { deviceVar } from '../../../sdk/data/settings/persistent-var';
 import { observable } from '../../../sdk/events/observable';
 
