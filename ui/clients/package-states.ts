@@ -75,7 +75,7 @@ function subscribeToStates(notify: () => void): () => void {
 }
 
 function stateToGate(state?: PackageRuntimeState): PackageScreenGate {
-  // The host has yet to come to it, and its screens would find no tools.
+  // The host has yet to start this package, whose screens would find no tools.
   if (!state) return { ready: false };
   const missing = packageWaiting(state)?.missing.map(
     ({ contractId, version, name, providerPackageIds }) => ({

@@ -82,7 +82,7 @@ export function watchVersions(packageId: string, onChange: () => void) {
   ];
 }
 
-/** Whether the user may choose for all of the active store, as in their personal one. False when it cannot be told. */
+/** Whether the user may choose versions for everybody in the active store. False when it cannot be told. */
 export async function isGroupAdmin(): Promise<boolean> {
   try {
     const userContext = await getUserContext();
