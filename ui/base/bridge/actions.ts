@@ -68,7 +68,7 @@ async function typeIntoContent(element: Element, text: string, clear: boolean): 
   const selection = window.getSelection();
   selection?.selectAllChildren(element);
   if (!clear) selection?.collapseToEnd();
-  await new Promise((resolve) => setTimeout(resolve)); // it hears of the selection by an event
+  await new Promise((resolve) => setTimeout(resolve)); // the editor hears of the selection by an event
   const options = { bubbles: true, cancelable: true };
   if (text === '') {
     const deletion = new InputEvent('beforeinput', {

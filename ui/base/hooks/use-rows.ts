@@ -60,7 +60,7 @@ export function useRows<Row>(
     function subscribe(): ChangeSubscription {
       const request = () => void reload();
       const made = table.dataChanged.subscribe(request, { onReconnect: request });
-      // Listed once more: a change before the subscription took effect was not heard.
+      // Lists the rows once more: a change before the subscription took effect was not heard.
       void made.ready?.then((isAccepted) => isAccepted && request());
       return made;
     }
