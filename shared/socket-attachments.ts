@@ -32,7 +32,7 @@ export function decodeValue(received: unknown): unknown {
   return fromJSON(received, attachmentToBytes);
 }
 
-/** Serial JSON tags these only inside a container; bare, the socket would turn them into null. */
+/** Encodes one value. Outside a list or object, serial JSON would leave NaN and the like to become null. */
 function encodeValue(value: unknown, attaches?: (bytes: Uint8Array) => boolean): unknown {
   if (value === undefined) return '__UNDEFINED';
   if (Number.isNaN(value)) return '__NAN';
