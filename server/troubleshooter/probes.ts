@@ -94,7 +94,7 @@ function converse<Outcome>(
         const outcome = answer.length >= 2 ? hear(answer.readUInt16BE(0), answer, send) : undefined;
         if (outcome !== undefined) end(outcome);
       } catch (error) {
-        fail(error); // such as a challenge too long to be answered
+        fail(error); // a challenge may be too long to be answered
       }
     });
     send(request);
@@ -139,7 +139,7 @@ function parseAttrs(message: Buffer): { realm?: string; nonce?: Buffer } {
 }
 
 function header(type: number, length: number): Buffer {
-  const bytes = randomBytes(HEADER_BYTES); // the last twelve stay, as the transaction's id
+  const bytes = randomBytes(HEADER_BYTES); // the last twelve bytes stay random: they are the transaction's id
   bytes.writeUInt16BE(type, 0);
   bytes.writeUInt16BE(length, 2);
   bytes.writeUInt32BE(MAGIC_COOKIE, 4);
