@@ -133,7 +133,7 @@ async function tellOfDamage(userId: string): Promise<void> {
   fileDamaged.event.subscribe(async (path) => {
     if (path === storePath) await tellPerson(advice);
   });
-  // The boot itself may have met it, and got past it.
+  // The boot itself may have met the damage, and got past it.
   if (isKnownAsDamaged(storePath)) void fileDamaged.emit(storePath);
 }
 

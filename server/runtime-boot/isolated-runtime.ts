@@ -10,7 +10,7 @@ export function registerDesktopIsolatedPackageRuntime(): void {
   const factory = createIsolatedPackageRuntimeFactory({
     workerScriptPath: join(dirname(getDesktop().app.paths.page), WORKER_SCRIPT_NAME),
     privilegedEnv: {
-      // A getter, so that a start without privileged packages runs no login shell.
+      // Runs a login shell, so it is read only when a privileged package starts.
       get PATH() {
         return getLoginShellPath();
       },
