@@ -18,7 +18,7 @@ export function configureDesktopPackagesHost(): void {
   });
 }
 
-/** A second instance on another port shares the first one's folders, and leaves their builds to it. */
+/** Why this instance builds no packages, if so: on another port, it shares the first instance's folders. */
 function skipReloadAll(): string | undefined {
   if (!environmentSetting('SOCKET_SERVER_PORT')) return undefined;
   return 'Skipping updateAllPackages as the server port is not 3333';
