@@ -83,7 +83,7 @@ class Presenter {
       this.#showPopup(row, attention);
       this.#presentedSnoozesById.set(id, snoozedUntil);
     } catch (error) {
-      console.error('[notifications] popup failed', error); // and the next pass tries again
+      console.error('[notifications] popup failed', error); // the next pass tries again
     }
   }
 
