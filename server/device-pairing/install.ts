@@ -55,7 +55,7 @@ async function getSourceDependencies(): Promise<SourceDependencies | undefined> 
   // The stored identity is not the running one after a sign-in with another key, or a rotation.
   if (secretKey !== device.keys.secretKey) throw new Error('Restart Orvel to add a device');
   const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
-  if (rotatedAway()) throw new Error(HOLDS_OLD_KEY); // and would hand that on
+  if (rotatedAway()) throw new Error(HOLDS_OLD_KEY); // the new device would get the old key
   const ownRow = await Devices(userContext.userDataContext).get(device.deviceId);
   return {
     device,
