@@ -96,7 +96,7 @@ export class BrowserDesktop implements Desktop {
     return (await this.#browser).on('processGone', (gone) => this.app.emit('processGone', gone));
   }
 
-  /** The window's browser ends with the window, and a copied secret is cleared after that. */
+  /** Runs `use` with the window's browser, or a spare one: a copied secret is cleared after the window has gone. */
   async #withBrowser<Result>(use: (browser: Browser) => Promise<Result>): Promise<Result> {
     const browser = this.#windowBrowser();
     if (browser) return use(browser);

@@ -21,7 +21,7 @@ export async function openHiddenPage(browser: Browser): Promise<HiddenPage> {
       pipe.failCalls(session, 'the page has stopped');
       close();
     });
-    // A file counts as a secure page, and no other is given the clipboard, notifications or the idle state.
+    // A file counts as a secure page, which alone gets the clipboard, notifications and the idle state.
     await session.send('Page.navigate', { url: pathToFileURL(startPageOf(profileFolder)).href });
     return { session, close };
   } catch (error) {

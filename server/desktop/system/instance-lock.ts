@@ -14,7 +14,7 @@ import { type FileLock, tryLockFile } from '../../database/file-lock';
 const HAND_OVER_ATTEMPTS = 40;
 const HAND_OVER_PAUSE_MS = 50;
 const HEARING_TIMEOUT_MS = 10_000;
-/** Runtimes, browser and a copied secret each have some seconds to end. */
+/** How long an exit may take: the runtimes, the browser and a copied secret each have some seconds to end. */
 const LONGEST_EXIT_MS = 45_000;
 const EXIT_PAUSE_MS = 50;
 

@@ -5,7 +5,7 @@ import { Bus } from './bus';
 import { IdleWatch } from './idle-watch';
 
 const TICK_MS = 5000;
-// Well above the longest that the host blocks itself, at start-up.
+// The gap between two ticks that tells of a sleep. The host blocks itself for much less, at start-up.
 const SLEEP_GAP_MS = 30_000;
 const SLEEP_SIGNAL = {
   sender: 'org.freedesktop.login1',

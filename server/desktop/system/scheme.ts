@@ -9,12 +9,12 @@ import type { AppPaths } from '../types';
 export interface SchemeHandler {
   scheme: string;
   name: string;
-  /** The link is added as its last argument. */
+  /** The program to start, and its arguments. The link that was clicked is added as the last one. */
   command: string[];
   paths: AppPaths;
 }
 
-/** The pause before other programs are started, which would hold up the start of the packages. */
+/** How long registering waits before it runs the system's tools: they would hold up the start of the packages. */
 const START_MS = 10_000;
 
 const run = promisify(execFile);

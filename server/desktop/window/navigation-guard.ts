@@ -20,7 +20,7 @@ export async function answerTopFrame(
 ): Promise<void> {
   const body = isAddressOf(page, request.url) ? await readPage(page) : undefined;
   if (body === undefined) {
-    // This failure alone leaves the present document where it is.
+    // "Aborted" is the only failure that leaves the present document where it is.
     session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     return;
   }
