@@ -81,7 +81,7 @@ async function runApart(
     failure = `The query timed out after ${timeoutMs / 1000} seconds, and was stopped`;
     child.kill('SIGKILL');
   }, timeoutMs);
-  // Both failures show below, as output that ends too early.
+  // These failures need no handling here: the output below then ends too early.
   child.on('error', () => {});
   child.stdin.on('error', () => {});
   child.stdin.end(serialize(order));
@@ -113,7 +113,7 @@ function runOrder(load: NodeJS.Require): void {
   const { path, isWrite, params = [] } = order;
   // Should the host die, nobody else would end a statement that never does.
   const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${order.lifetimeMs})`;
-  // Its own output: to share ours would make that non-blocking, and cut long reports short.
+  // The watchdog has an output of its own: sharing ours would make that non-blocking, and cut long reports short.
   new Worker(watchdog, { eval: true, stdout: true, stderr: true }).unref();
   try {
     const connection = new (load(order.driverPath))(path, {

@@ -21,7 +21,7 @@ interface Connections {
 }
 
 const NOT_OPEN = 'Database not open';
-/** The longest that a package's query may hold up the host. The longest list that one may read takes less. */
+/** How long a package's query may hold up the host. To read the longest list that is allowed takes less. */
 const LONGEST_READ_MS = 1000;
 /** The limit for the next queries after one that took longer: a package can send a hundred of them at once. */
 const NEXT_READ_MS = 50;

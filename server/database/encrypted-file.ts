@@ -147,7 +147,7 @@ function openWithKey(
     noticingDamage(path, () => {
       for (const pragma of pragmas) connection.pragma(pragma);
       setUp?.(connection);
-      // Only a read proves the key, and only a writer that has read clears the log away on closing.
+      // Reads something: only that proves the key, and only a writer that has read clears the log away on closing.
       connection.prepare('SELECT count(*) FROM sqlite_master').get();
     });
     return connection;

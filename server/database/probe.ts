@@ -12,7 +12,7 @@ export function probePersonalDb(
 ): PersonalDbProbeResult {
   assertWritable(storeFilePath(userId));
   if (!personalDbExists(userId)) return 'none';
-  // A file that has lost its first page looks as if the key were wrong, but the others know the key too.
+  // The key is tried on every file: one that has lost its first page looks as if the key were wrong.
   for (const path of [storeFilePath(userId), ...databasePathsOf(userId)]) {
     const opensWith = candidateKeys.find((key) => opensWithKey(path, key));
     if (opensWith !== undefined) return { opensWith };

@@ -106,7 +106,7 @@ export function setAsideUserDatabases(userId: string): string[] {
   );
 }
 
-/** The next chunk database will not hold the copy that this record vouches for. */
+/** Deletes the record that older chunks were copied into the database: the next database will not hold that copy. */
 function forgetMigration(userId: string): void {
   rmSync(migrationRecordPath(userId), { force: true });
 }
