@@ -45,7 +45,7 @@ async function readSchema(database: SqlDatabase): Promise<{ name: string; sql: s
   }
 }
 
-/** The container knows a deleted table until the next start, though nothing is left of it. */
+/** The registered tables' names, without the deleted ones that the container knows until the next start. */
 async function registeredNames(
   { tableContainer }: DataContext,
   stored: { name: string }[],
