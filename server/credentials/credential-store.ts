@@ -233,7 +233,7 @@ export class CredentialStore {
     return this.#chain.run('keychain', link);
   }
 
-  /** A change of key that was cut short leaves the key staged too, where it would outlive sign-out. */
+  /** Deletes a staged key that the user has by now. A change that was cut short leaves it, even past sign-out. */
   async #dropStagedCopy(): Promise<void> {
     const record = await this.#stored.read();
     const staged = record && (await this.#stored.readStagedKey(record.userId));

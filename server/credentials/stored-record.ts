@@ -68,12 +68,12 @@ export class StoredRecord {
 
   async delete(): Promise<void> {
     const record = await this.read();
-    if (record) await this.rememberDbSecret(record); // it may hold one that was never remembered apart
+    if (record) await this.rememberDbSecret(record); // the record may hold a secret that was never remembered apart
     await this.#keychain.delete(RECORD_ACCOUNT);
     this.#cached = undefined;
   }
 
-  /** Keeps a replaced key, sealed for the new one: nobody can use it once that has been signed out. */
+  /** Keeps a replaced key, sealed for the new one. Once the new one is signed out, nobody can open it. */
   async keepRotation({ newSecretKey, ...replaced }: Rotation): Promise<void> {
     const account = keyBeforeAccount(newSecretKey);
     if (await this.#keychain.get(account)) return;
