@@ -145,7 +145,7 @@ export class AppUpdateController {
     }
     if (this.#isEnding) return;
     this.#state.publish({ state: 'installing', error: undefined });
-    // Before the installer starts, since on Windows it ends the application two seconds later.
+    // Stops before the installer starts, which on Windows ends the application two seconds later.
     await this.#stopOnRequest();
     this.#installer.start(this.#state.download?.version, true);
   }
@@ -197,7 +197,7 @@ export class AppUpdateController {
     return !this.#isMac || this.#stageAtExit();
   }
 
-  /** The stored setting, not its mirror, which keeps its default when it fails to load. */
+  /** Reads the setting from the store: its copy in memory keeps the default when it fails to load. */
   async #readInstallOnRestart(): Promise<boolean> {
     try {
       const timedOut = 'Timed out reading the install-on-restart setting';

@@ -111,7 +111,7 @@ export class Downloads {
     if (!this.#isOver) this.#deps.updater.autoInstallOnQuit = isRequested;
   }
 
-  /** The client hands the file over when it reports a download. One that joins the last does not. */
+  /** Has the file handed over for the install. The client does that when a download ends, so a new one begins. */
   async #requestStaging(): Promise<void> {
     if (this.#macStagingInFlight) return;
     await this.#downloadTask;

@@ -48,7 +48,7 @@ export interface FeedClientOptions extends ReleaseTarget {
 
 /** Updates from a signed feed. A file gets its name only once size and digest are those that were signed. */
 export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implements UpdateClient {
-  // This client does neither by itself, whatever these say: the controller switches both off at once.
+  // Switches that the controller sets. This client downloads and installs only when told to, whatever they say.
   autoDownload = false;
   autoInstallOnQuit = false;
   readonly #options: FeedClientOptions;

@@ -43,7 +43,7 @@ interface DebianInstall extends DownloadedRelease {
   logFile: string;
   /** The file for what a failed install has printed. */
   failureNote: string;
-  /** Starts the application again; with none, it stays ended. */
+  /** The command that starts the application again. If it is empty, the application stays ended. */
   command: readonly string[];
 }
 

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 
 const MAX_LOG_BYTES = 1024 ** 2;
 
-/** A file, since an install happens after the stores that hold the console logs are closed. */
+/** Adds a line to the updates' log: a file, since installs happen after the stores with other logs are closed. */
 export function appendUpdateLog(path: string, line: string): void {
   try {
     mkdirSync(dirname(path), { recursive: true });
