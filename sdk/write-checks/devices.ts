@@ -53,7 +53,7 @@ export const checkDevice: TableWriteCheck<DeviceRow> = async (stored, incoming, 
   }
 };
 
-/** Kept in the personal store, since the proof on the row stops verifying when its key is rotated. */
+/** The first proven owner of the device, kept here since a proof stops verifying when its key is rotated. */
 async function firstProvenOwner(
   groupContext: DataContext,
   deviceId: string,

@@ -48,7 +48,7 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
   }
 };
 
-/** A delete carries no signature, so all it may do is take away a duplicate, or an earlier word than the one left. */
+/** Refuses an unsigned delete, unless it takes away a duplicate, or an earlier word than the one left. */
 async function checkDelete(
   stored: GroupMember,
   { dataContext, retainedRows = [], deletedRecordIds = [] }: TableWriteCheckOptions<GroupMember>,
