@@ -6,7 +6,7 @@ export function dateFromText(text: string): Date | undefined {
   return lacksYear ? undefined : date;
 }
 
-/** A year that is added to a text changes its date only where it had none. */
+/** Whether the date text lacks a year: only then does an added one change its date. */
 function takesYear(text: string): boolean {
   return Date.parse(`${text} 2004`) > Date.parse(`${text} 2000`);
 }

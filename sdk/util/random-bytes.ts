@@ -24,6 +24,6 @@ function fillFromPlatform(bytes: Uint8Array, length: number): void {
       poolOffset = 0;
     }
     bytes[index] = pool[poolOffset]!;
-    pool[poolOffset++] = 0; // it may have become part of a secret key
+    pool[poolOffset++] = 0; // wiped, since the byte may be part of a secret key now
   }
 }

@@ -7,7 +7,7 @@ const UNFINISHED = -1;
 
 export interface RepetitionLimits {
   maxRepeatedSize?: number;
-  /** What is written as text has none; a stored value may contain itself. */
+  /** Whether the value may contain itself, as a stored one can. What is written as text cannot. */
   allowsCycles?: boolean;
 }
 

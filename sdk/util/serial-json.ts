@@ -217,7 +217,7 @@ const warnedReferences = new Set<string>();
 
 interface ReaderOptions {
   readBinary?(value: object): Uint8Array | undefined;
-  /** The containers are nobody else's, so they need no copies. */
+  /** Lets the reader alter the lists and objects that it reads, which nobody else uses, and spare copies. */
   mayAlter?: boolean;
 }
 
