@@ -107,7 +107,7 @@ export function isPairingSignalMacValid(
   return isMacOfRecord(signal, mac, signalingKey);
 }
 
-/** The kinds that follow the key exchange. */
+/** The schemas of all kinds of signals that follow the key exchange, each with these members. */
 function keyedKinds<Members extends z.ZodRawShape>(members: Members) {
   const signal = <Kind extends string, Payload extends z.ZodTypeAny>(
     kind: Kind,
