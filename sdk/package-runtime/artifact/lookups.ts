@@ -48,7 +48,7 @@ export function packageDeclaresConsume(
   return findContractEntry(consumes, contractId, version) !== undefined;
 }
 
-/** Private tools count. */
+/** Whether the package provides the tool, be it a private one. */
 export function packageProvidesTool(...address: MemberAddress): boolean {
   return findMember((contract) => contract.tools, address) !== undefined;
 }

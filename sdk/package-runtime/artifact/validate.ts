@@ -34,7 +34,7 @@ const MANIFEST_KEYS = [
   'executionMode',
   'guestApi',
 ];
-/** Loading a package and installing it both ask, and the check is the largest part of either. */
+/** Manifests that have passed the check, which is slow: loading a package and installing it both ask for it. */
 const checkedManifests = new WeakSet<object>();
 const APP_NAV_KEYS = ['name', 'displayName', 'iconClassName', 'navigationPath', 'color'];
 

@@ -103,7 +103,7 @@ function refuseNullable(
   }
 }
 
-/** A manifest is JSON: a date in it would become a text that its own field then refuses. */
+/** Whether a value survives in a manifest, which is JSON: a date becomes a text that its field refuses. */
 function survivesJson(value: unknown): boolean {
   const text = typeof value === 'bigint' ? undefined : JSON.stringify(value);
   return text !== undefined && deepEqual(JSON.parse(text), value);

@@ -53,7 +53,7 @@ export async function isBehindStoredTables(
 }
 
 interface ReconcileOptions extends BuildOptions {
-  /** "choose": to run the build, maybe on all devices. */
+  /** What the build will do with the tables. "choose": it may be chosen as the one to run, maybe everywhere. */
   use?: 'read' | 'write' | 'choose';
 }
 

@@ -171,7 +171,7 @@ function hasSameType(one: Field, other: Field): boolean {
 function canBecome(earlier: Field, field: Field): boolean {
   if (field.type === FieldType.string && !field.isArray) return true;
   if (earlier.type === FieldType.any && !earlier.isArray) return true;
-  // A list of lists was once declared as a list of what those hold.
+  // Earlier builds declared a list of lists as a list of what the inner ones hold.
   const areLists = earlier.isArray === true && field.isArray === true;
   return areLists && [earlier.type, field.type].includes(FieldType.any);
 }
