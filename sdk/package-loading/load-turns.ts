@@ -9,7 +9,7 @@ export class LoadTurns {
   readonly #guardsByPackageId = new Map<string, LoadGuard>();
   #isDisposed = false;
 
-  /** Overtakes whoever holds the package's guard now. */
+  /** Begins a load of the package. The guard of an earlier one that still runs then says that it is outdated. */
   guardLoad(packageId: string): LoadGuard {
     const guard: LoadGuard = {
       isCurrent: () => !this.#isDisposed && this.#guardsByPackageId.get(packageId) === guard,

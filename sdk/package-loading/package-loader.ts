@@ -214,7 +214,7 @@ export class PackageLoader implements IPackageLoader {
     }
   }
 
-  /** A group's apps end with the user's membership. Whoever still works in one would take that for an update. */
+  /** Whether the user has left the group, whose apps have ended. A missing provider would look like an update. */
   async #hasStoppedFor({ contractId, context }: ContractEndpointRequest): Promise<boolean> {
     const isByUser = context.callerUserId === this.#dataContext.userContext.userId;
     if (!isByUser || isSystemContractId(contractId)) return false;
@@ -369,7 +369,7 @@ export class PackageLoader implements IPackageLoader {
     if (!isRegistered()) throw notARegisteredProvider(packageId, requested);
   }
 
-  /** A disposal fails every load under way, which is no news. */
+  /** Logs a warning, but none after the disposal, which fails every load under way. */
   #warn(text: string, error: unknown): void {
     if (!this.#isDisposed) console.warn(`[PackageLoader] ${text}`, errorMessage(error));
   }

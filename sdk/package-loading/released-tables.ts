@@ -32,7 +32,7 @@ export async function isRaisedByRelease(
     // Two Admins may have released under one number, and the group run the release that has not raised the table.
     if (raisedBy && isNewerVersion(version.version, raisedBy.version)) return true;
     const tables = await readTables({ dataContext, row, version });
-    if (!tables && countsAbsent) return true; // it may have
+    if (!tables && countsAbsent) return true; // an unread release may have raised the table
     const released = tables?.get(name);
     if (released === undefined) continue;
     if (released <= versionNumber) return false;

@@ -39,7 +39,7 @@ interface RequiringVersion {
 
 /** A version that is held back until its requirements are met. */
 export interface RequirementHold extends RequiringVersion {
-  /** Tells a version resolution which holds were added after it began. */
+  /** Counts the holds, so that a version resolution knows which were added after it began. */
   sequence: number;
 }
 
@@ -168,7 +168,7 @@ export class RequiredContracts {
         continue;
       }
       await this.#host.loadsSettled(packageId);
-      // A load that has finished meanwhile wins.
+      // Another load may have ended this hold meanwhile, and wins.
       if (this.#holds.get(packageId)?.get(satisfied.packageVersionId ?? '') !== satisfied) continue;
       this.#holds.delete(packageId);
       await this.#host.start(packageId);

@@ -66,7 +66,7 @@ export function assertPackageBundleIntegrity(
   throw new Error(`Package ${kind} bundle hash does not match the authorized version`);
 }
 
-/** An activation without a tag is taken on trust only for a version that the user signed. */
+/** Records the activated version's tag, if the user has signed it. Nobody else's is taken on trust. */
 async function recordTagIfOwn(
   version: PackageVersion,
   dataContext: DataContext,

@@ -60,7 +60,7 @@ export class RunningPackages {
     return this.#stops.has(packageId) ? undefined : this.#instancesByPackageId.get(packageId);
   }
 
-  /** A load waits for this first, or the rest of a stop would remove the contracts it registers. */
+  /** Settles once the package has stopped. A load waits for it, or the stop would remove the new contracts. */
   stopsSettled(packageId: string): Promise<void> {
     return this.#stops.settled(packageId);
   }
