@@ -247,7 +247,9 @@ export interface TableWriteCheckOptions<T = Row> {
   isInOrder?: boolean;
 }
 
-/** Finishes to accept a write and fails to refuse it. No incoming row means a delete. */
+/**
+ * Judges a write: it is accepted when the check finishes, and refused when it throws. No incoming row means a delete.
+ */
 export type TableWriteCheck<T = Row> = (
   stored: T | undefined,
   incoming: T | undefined,

@@ -16,7 +16,7 @@ export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
   if (!hasOtherVersions(metaData)) return fields;
   return fields.map((field) => {
     const isOpen = field.type === FieldType.any || field.type === FieldType.blob;
-    // The id of a signed row follows from its key fields, in the form that they have always had.
+    // Key fields of a signed table stay as they are, since the ids of its rows are made from them.
     if (!isOpen || field.isArray || signedKey?.includes(field.name)) return field;
     const prefersNumbers = hasNumericChoices(field);
     return { ...field, type: FieldType.object, isOpen, prefersNumbers };

@@ -24,7 +24,7 @@ interface StoredColumn {
   name: string;
   isRequired: number;
   isKey: number;
-  /** An upgrade added it and was broken off before it had its values. */
+  /** Whether the column still lacks its values, since the upgrade that added it was broken off. */
   isUnfilled: number;
 }
 

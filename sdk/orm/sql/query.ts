@@ -24,7 +24,7 @@ export function dataQueryToSqliteCount(query: SqlQuery, params?: unknown[]): str
   return ['SELECT COUNT(*) as cnt', ...clauses(query, params)].join('\n');
 }
 
-/** The empty text when there is nothing to search for. */
+/** The condition for the query's text search, or an empty text when there is nothing to search for. */
 export function dataFilterToSqliteTextSearch(query: SqlQuery): string {
   const { table, textSearch, textSearchExact } = query;
   if (!textSearch?.trim()) return '';

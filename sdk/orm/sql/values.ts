@@ -77,7 +77,7 @@ export function columnType({ type, prefersNumbers }: ColumnField): 'REAL' | 'INT
 
 export function columnValue(field: ColumnField, value: unknown): SqlValue {
   if (field.isOpen) return openColumnValue(field, value);
-  // Left from when the field was a flag.
+  // A flag in a text field is left from when the field was one.
   if (typeof value === 'boolean' && field.type === FieldType.string) return String(value);
   const sqlValue = jsValueToSqlValue(value);
   // The driver binds every number as a fraction: a text column would keep "5.0", which no 5 finds.

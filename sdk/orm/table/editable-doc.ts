@@ -127,7 +127,7 @@ export function initDoc(
 
   async function saveEdits(sent: Row): Promise<EditableDoc> {
     const id = table.getRecordId(sent);
-    const isSameRow = id === table.getRecordId(known); // and not a copy under another id
+    const isSameRow = id === table.getRecordId(known); // else a copy under another id
     const present = id && isSameRow ? await table.get(id) : undefined;
     const edits = Object.fromEntries(
       Object.entries(sent).filter(([name, value]) => !deepEqual(value, unedited[name])),
@@ -146,7 +146,7 @@ export function initDoc(
     return takeStored(await write(row, edits, options), sent);
   }
 
-  /** What has been told of is known, so the next save passes. */
+  /** Throws if others have changed the edited fields meanwhile. Having told of that, it lets the next save pass. */
   function refuseUnseenChanges(present: Row, edits: Row): void {
     const overtaken = Object.keys(edits).filter((name) => {
       const seen = [undefined, known[name], unedited[name], edits[name], lastEdits[name]];

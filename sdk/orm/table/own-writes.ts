@@ -29,7 +29,7 @@ export class OwnWrites<T> {
     return true;
   }
 
-  /** What others wrote before our only write of the record, which the chain reported as `written`. */
+  /** Takes out what others wrote before our only write of the record, which the chain reported as `written`. */
   takeEarlier(id: string, written: T): readonly DataChangedEvent<T>[] {
     const writes = this.#writesById.get(id);
     if (writes?.pending.length !== 1) return [];

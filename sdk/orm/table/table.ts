@@ -218,7 +218,7 @@ export class Table<T extends Row = Row> {
     return written[0]!;
   }
 
-  /** A record gets its id here: one given further down would make our write look like another's. */
+  /** Gives a new record its id. One given further down would make our write look like another's. */
   #ensureId(record: T): string {
     if (!this.getRecordId(record)) Object.assign(record, { [this.primaryKeyName]: newid() });
     return this.getRecordId(record);
@@ -245,7 +245,7 @@ export class Table<T extends Row = Row> {
     }
   }
 
-  /** A cached read made while the write was under way has found the old row. */
+  /** Writes, and forgets the cached rows before and after: a read made during the write has found the old row. */
   async #outdatingCache<Result>(ids: string[], write: () => Promise<Result>): Promise<Result> {
     for (const id of ids) this.#readCache.forget(id);
     try {
