@@ -10,7 +10,7 @@ export function cutBetweenMentions(text: string, maxLength: number): string {
   const cut = cutText(text, maxLength);
   if (text.length <= maxLength) return cut;
 
-  // Only the last bracket can begin such a mention. Tried from each, a text of brackets would freeze its list.
+  // The last bracket alone can begin a mention that was cut. Tried from each, a text of brackets would freeze its list.
   const withoutEscapes = cut.replace(/\\./g, '  ');
   for (const [opening, { source }] of [
     ['[', mentionLinkRegex()],
