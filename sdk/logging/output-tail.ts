@@ -7,7 +7,7 @@ const GATHERED_FOR_MS = 20;
 const ROWS_AT_ONCE = 500;
 
 const MAX_KEPT_CHARS = 8_000_000;
-/** Below the limit, so that a flood of lines does not cost one delete for each. */
+/** What a cut leaves. With less room below the limit, a flood of lines would cost one delete for each. */
 const CHARS_AFTER_CUT = 0.9 * MAX_KEPT_CHARS;
 /** About what a row and its index entries take besides the message. */
 const ROW_CHARS = 300;

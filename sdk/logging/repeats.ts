@@ -6,7 +6,7 @@ const LEADING_NOISE = /^(?:(?:\[[^\]]*\]|\d{4}-\d\d-\d\d[T ]\d\d:\d\d:\d\d\S*|er
 /** In order of first sighting, so that the expired ones are always at the front. */
 const sightingsByKey = new Map<string, { count: number; firstSeenAt: number }>();
 
-/** Counts a sighting. A logging loop would otherwise fill the store. */
+/** Counts the message, and tells whether it has come too often lately: a logging loop would fill the store. */
 export function isRepeatedTooOften(level: string, message: string, source: string): boolean {
   const now = Date.now();
   for (const [key, { firstSeenAt }] of sightingsByKey) {
