@@ -17,7 +17,7 @@ export function acceptRecovery(
   const claim = { dataContext, userId, presentedKey: pendingKey };
   return inTurn(claim, async () => {
     const stored = await Users(dataContext).get(userId);
-    // Adopted elsewhere meanwhile, it has only its notice left to remove.
+    // A key that was adopted elsewhere meanwhile has only its notice left to remove.
     const isAdopted = stored?.publicKey === pendingKey;
     const resolution = await findResolution(claim, isAdopted ? undefined : stored?.publicKey);
     if (resolution?.state !== 'confirmed-recovery') {

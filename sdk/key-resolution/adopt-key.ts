@@ -13,7 +13,7 @@ export async function adoptKey(
   if (!stored || (stored.publicKey === publicKey && stored.publicBoxKey === publicBoxKey)) return;
   // The row stays unsigned until the user's own copy arrives, signed by the new key.
   const { signature: _byOldKey, ...profile } = stored;
-  // Groups that have not heard of it go by the earlier key, which only the hand-overs tie to this one.
+  // Groups that have not heard of the new key go by the earlier one, which only the hand-overs tie to it.
   const keySuccession =
     (await fetchSuccessionTo(publicKey, stored, outcomes)) ??
     (await fetchLaterSuccessionTo(publicKey, stored, outcomes));

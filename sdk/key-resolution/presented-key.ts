@@ -34,7 +34,7 @@ export interface PresentedKey extends KeyClaim {
   record?: User;
   /** Unless false, an accepted key is written on the stored row. */
   adopt?: boolean;
-  /** This device holds the key itself, and so has nobody to warn of it. */
+  /** Whether this device holds the key itself. Then nobody has to be warned of it. */
   isOurs?: boolean;
   /** What the anchors on record have just said, from a caller who has asked them. */
   outcomes?: readonly AnchorOutcome[];
@@ -83,7 +83,7 @@ async function evaluate(presented: PresentedKey): Promise<KeyVerdict> {
   }
 }
 
-/** A verdict may be reused, but no recovery is adopted without a last look for contests. */
+/** Marks a recovery as contested if somebody has objected since: none is adopted without this last look. */
 async function withLateContests(
   claim: KeyClaim,
   record: User,

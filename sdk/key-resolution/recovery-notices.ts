@@ -54,7 +54,7 @@ export async function warnOfRecovery(claim: KeyClaim, recordPublicKey: string): 
   if (resolution) await writeRecoveryNotice(claim, recordPublicKey, resolution);
 }
 
-/** The key has been adopted, and a notice that outstays that does no harm. */
+/** Removes the notice of a recovery whose key has been adopted. A failure does no harm: the notice just stays. */
 export async function removeRecoveryNotice(claim: KeyClaim): Promise<void> {
   const variable = recoveryNoticesOf(claim.dataContext.userContext);
   await updateVariable(variable, (notices) => withoutNoticeOf(claim, notices)).catch(() => {});

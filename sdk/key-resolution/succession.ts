@@ -43,7 +43,7 @@ export function successionOnRecord(
   return succession && extendSuccession(known, ...succession);
 }
 
-/** The same, if an anchor shows those hand-overs. */
+/** The chain that leads from the key on record to `publicKey`, if one of the user's anchors shows it. */
 export async function fetchSuccessionTo(
   publicKey: string,
   record: User,
@@ -56,7 +56,7 @@ export async function fetchSuccessionTo(
   return succession && extendSuccession(record, ...succession);
 }
 
-/** The hand-overs since the account was recovered, to which none leads from the key on record. */
+/** The hand-overs that led to `publicKey` since the account was recovered. None of them begins at the key on record. */
 export async function fetchLaterSuccessionTo(
   publicKey: string,
   record: User,

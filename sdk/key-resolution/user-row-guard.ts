@@ -26,7 +26,7 @@ export interface UserRowChange {
   existing?: User;
   incoming: User;
   personalContext: DataContext;
-  /** Asks the anchors. Left out, the decision waits for their answer. See `askBeside`. */
+  /** How to ask the anchors. By default the decision waits for their answer; with `askBeside` it waits for nobody. */
   putToAnchors?(question: AnchorQuestion): AnchorListVerdict | Promise<AnchorListVerdict>;
 }
 
@@ -67,8 +67,8 @@ export async function resolveUserRowChange(change: UserRowChange): Promise<UserR
 }
 
 /**
- * Whether the group takes a step towards the key on record. Whoever brings the profile has not heard of
- * the latest key either, and what its user has signed for the group counts only with this one.
+ * Whether the profile has a later key than the group knows, though not the latest. Whoever brings it has not heard of
+ * that either, and what its user has signed for the group counts only with this one.
  */
 function isOnTheWay(known: User | undefined, incoming: User, record: User): boolean {
   const { publicKey } = incoming;
