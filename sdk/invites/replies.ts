@@ -7,8 +7,8 @@ import {
   orvelInviteSchema,
 } from './shapes';
 
-// Four of the five messages that answer an invite. The fifth, a group's approval, carries table rows,
-// so it stands above the tables, in `group-approval/`, with the envelope that takes all five.
+// Messages that answer an invite. Another one, a group's approval, carries table rows and so stands above the tables,
+// in `group-approval/`, with the envelope that takes them all.
 
 export const contactReplySchema = z.strictObject({
   kind: z.literal('contact-reply'),
