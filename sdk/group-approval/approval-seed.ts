@@ -40,10 +40,10 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
   const userIds = new Set([...leaderIds, ...devicesByUserId.keys(), ...authority.keys.keys()]);
   const firstOf = <Entry>(byUserId: ReadonlyMap<string, Entry>) =>
     firstThatFit([...userIds].flatMap((userId) => byUserId.get(userId) ?? []));
-  // A member's own device brings their signed profile. From the user's, it would seem that they have come.
+  // Members are named once their signed profile is here. Their own device brings it, when they have come.
   const isHere = ({ userId }: User) =>
     userId === authority.founderUserId || !!authority.userRows.get(userId)?.inGroup?.signature;
-  // Without a device, a Writer is of no use to whoever looks for the group.
+  // A Writer without a known device is left out: whoever looks for the group could not reach them.
   const groupMembers = firstOf(membersByUserId).filter(
     ({ role, userId }) => role >= Admin || devicesByUserId.has(userId),
   );
@@ -55,8 +55,8 @@ export async function authoritySeed(groupContext: DataContext): Promise<GroupApp
 }
 
 /**
- * Of each of these members the device that was heard of last, and those first that were heard of lately. No more than a
- * message holds: each costs a signature, and a group can have thousands.
+ * The device of each member that was heard of last, the latest first. No more than a message holds: each costs a
+ * signature, and a group can have thousands.
  */
 async function latestDevices(
   group: DataContext,
@@ -77,7 +77,7 @@ async function latestDevices(
   return devices;
 }
 
-/** So that they can be dialled. Nothing else follows from it: this device has met none of them. */
+/** Stores an approval's devices, so that they can be dialled. This device has met none of them. */
 export async function noteClaimedDevices(
   group: DataContext,
   devices: readonly SeedDevice[],

@@ -27,7 +27,7 @@ export interface GroupApprovalRequest {
   approverKeys: KeySet;
   approverDeviceId: string;
   inviteNonce?: string;
-  /** Then nobody decides on the joiner. */
+  /** Whether the joiner comes by an open link, where nobody decides on them. */
   isByOpenLink?: boolean;
 }
 
@@ -62,7 +62,7 @@ export async function buildGroupApproval(
   await introduceUser(groupContext, joiner.profile);
   const invite = { id: inviteNonce, isOffer: isByOpenLink };
   const membership = held ?? (await letIn(groupContext, joiner, role, invite));
-  // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
+  // The profile is replaced after the grant: if that is refused, the member keeps the one the group goes by.
   const isForTheirKey = membership.publicKey === joiner.publicKey;
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
   if (isForTheirKey && isProfileReplaced && joiner.userId !== group.founderUserId) {

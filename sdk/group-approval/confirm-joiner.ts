@@ -57,7 +57,7 @@ export async function confirmJoiner(
       'The group has a member with this user id under another key. If that key was lost, remove the member first.',
     );
   }
-  if (profile.signature) await noteFellowMember(personal, profile); // which may ask their anchors too
+  if (profile.signature) await noteFellowMember(personal, profile); // may ask the joiner's anchors too
   return { ...joiner, profile };
 }
 
@@ -73,7 +73,7 @@ async function isBackUnderKey(group: DataContext, joiner: Joiner): Promise<boole
   return (await isRecoveredKey(claim)) && (await isContact(personal, joiner));
 }
 
-/** Of whoever has been let into the group at any time. Anybody there can have put in a false one. */
+/** The group's profile of somebody who was ever let in. Anybody in the group can have put in a false one. */
 async function profileOfMember(
   group: DataContext,
   { displayName, userId }: Joiner,
@@ -86,7 +86,7 @@ async function profileOfMember(
   return { userId, name: stored?.name || displayName || userId, publicKey, publicBoxKey };
 }
 
-/** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
+/** Throws unless the key is the user's: anyone can ask under a member's id, and would get the member's place. */
 async function assertKeyIsTheirs(
   personal: DataContext,
   { userId, publicKey, publicBoxKey }: Joiner,
@@ -110,8 +110,8 @@ async function assertKeyIsTheirs(
 }
 
 /**
- * What we note of a member who joins anew. Without the anchors our record could never take their next
- * key, and without the hand-overs the group, which may know an earlier one, would not count this.
+ * The known profile of a member who joins anew, under the new key. It keeps the anchors, or our record could never take
+ * the next key, and gets the hand-overs, or a group that knows an earlier key would not count this one.
  */
 async function withNewKey(personal: DataContext, known: User, presented: User): Promise<User> {
   const { userId, publicKey } = presented;

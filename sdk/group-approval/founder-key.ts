@@ -57,7 +57,7 @@ export async function assertFounderKey(
   throw new Error(`${keyMismatchText("The group's founder has", listed)} ${OR_BY_FOUNDER}`);
 }
 
-/** Whoever has lost the key with which they founded the group knows no profile with it, and cannot tell. */
+/** Throws if our own group shows a founder key that was never ours. Whoever has lost that key cannot tell. */
 async function assertOwnKey(
   personal: DataContext,
   founderKey: string,
@@ -78,7 +78,7 @@ async function wasKeyOf(personal: DataContext, known: User, publicKey: string): 
   const presented = { ...claim, presentedKey: publicKey, presentedBoxKey, record: known };
   const { accepted, state } = await evaluatePresentedKey(presented);
   if (accepted) return true;
-  // The anchors tell of the keys between that one and the present.
+  // The anchors tell of the keys between the known one and the present.
   await learnPresentKey(personal, userId);
   const present = await findUserOnRecord(personal, userId);
   if (present && keySucceeds(present, publicKey)) return true;

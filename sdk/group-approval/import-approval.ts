@@ -71,7 +71,7 @@ export async function importGroupApproval(
   return { groupId, approverUserId: approver.userId, approverDeviceId };
 }
 
-/** A personal profile goes before any group's, so a false one would shut the true member out. */
+/** Whether another group knows the user by another key. A false profile in the personal store would hide theirs. */
 async function wouldHideFellowMember(personal: DataContext, user: User): Promise<boolean> {
   const known = await findUserOnRecord(personal, user.userId, user.publicKey);
   return known?.groupName !== undefined && !keySucceeds(user, known.publicKey);

@@ -32,7 +32,8 @@ export async function letIn(
     (version) => invite.id && !isOver(version) && version.decision?.inviteId === invite.id,
   );
   if (stored && isSentAgain) return stored;
-  // Beneath what they have, which may fall with another invite, or with another Admin.
+  // The new role is kept beneath the one that the member has, which may fall with another invite, or with another
+  // Admin.
   const offered = await grantRole(group, joiner, role, { ...invite, isOffer: true });
   return role > held ? grantRole(group, joiner, role) : offered;
 }
