@@ -148,7 +148,7 @@ async function forwardToClients(event: NamedEvent): Promise<boolean> {
   }
 }
 
-/** A captured line about a log row would become the next log row, and fail in its turn. */
+/** The console for this event's failures. One of a log row must not become the next log row, and fail in its turn. */
 function consoleFor(event: NamedEvent): Pick<Console, 'error'> {
   return event.name.includes('ConsoleLogs_DataChanged_') ? savedConsole : console;
 }

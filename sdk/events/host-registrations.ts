@@ -88,7 +88,7 @@ export function notifyClientDisconnected(): void {
   beginOutage();
 }
 
-/** A host that has started anew knows none of our registrations. */
+/** Forgets what the host was told: one that has started anew knows none of our registrations. */
 export function notifyHostRestarted(): void {
   nameRegistrations.forgetWhatWasTold();
   prefixRegistrations.forgetWhatWasTold();

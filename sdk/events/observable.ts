@@ -21,7 +21,7 @@ export interface ComputedOptions<Value> {
   write?(value: Value): unknown;
 }
 
-/** One set for each computed that is in its first run. */
+/** What each computed has read, while its first run lasts. */
 const captures: Set<Subscribable>[] = [];
 
 export function observable<Value>(initial: Value): Observable<Value>;
@@ -73,7 +73,7 @@ export function computed<Value>(source: (() => Value) | ComputedOptions<Value>):
   let isStale = false;
 
   function recompute(): Value {
-    isStale = true; // and stays so if the read fails
+    isStale = true; // stays stale if the read fails
     const value = read();
     isStale = false;
     return inner(value);
