@@ -130,7 +130,7 @@ export class Connection {
 
   /** Rejects with the error as it came; `errorMessage` reads all its forms. */
   request(eventName: string, args: unknown[]): Promise<unknown>;
-  /** `transform` runs before the next frame is read. */
+  /** Calls the other end. `transform` gets the answer before the next frame is read. */
   request<Result>(
     eventName: string,
     args: unknown[],
@@ -484,7 +484,7 @@ export class Connection {
     this.#connectionAddress = address;
     this.#verified = true;
     this.#observe('authenticated');
-    if (wasVerified) this.#endListeners.notifyAndClear(); // it may be another device now
+    if (wasVerified) this.#endListeners.notifyAndClear(); // another device may be at the other end now
   }
 
   #isHandshakeCurrent(generation: number): boolean {

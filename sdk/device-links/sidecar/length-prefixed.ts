@@ -1,6 +1,6 @@
 const PREFIX_BYTES = 4;
 
-/** The parts as one message for a byte stream: their length in four bytes, big-endian, then they. */
+/** Joins the parts to one message for a byte stream, which begins with their length in four bytes, big-endian. */
 export function withLengthPrefix(...parts: Uint8Array[]): Uint8Array {
   const length = parts.reduce((sum, part) => sum + part.length, 0);
   const bytes = new Uint8Array(PREFIX_BYTES + length);
@@ -13,7 +13,7 @@ export function withLengthPrefix(...parts: Uint8Array[]): Uint8Array {
   return bytes;
 }
 
-/** Cuts a byte stream back into such messages, wherever its chunks happen to end. */
+/** Cuts a byte stream back into the messages of `withLengthPrefix`, wherever its chunks happen to end. */
 export class LengthPrefixedReader {
   readonly #maxBytes: number;
   readonly #onMessage: (message: Uint8Array) => void;

@@ -319,7 +319,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   #spendAllowance(message: Uint8Array): boolean {
-    // Renewed only while the peer reads: our answers would pile up for ever.
+    // The allowance is renewed only while the peer reads, or our answers would pile up for ever.
     if (this.#renewal && this.#renewal.dueAt <= performance.now() && !this.#isPeerBehind()) {
       this.#renewal.dueAt = performance.now() + this.#renewal.periodMs;
       this.#allowance = { ...STRANGER_ALLOWANCE };

@@ -23,7 +23,7 @@ const CROWD = 40;
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 /** The most that is held for all senders, with the messages that have arrived in part. */
 const MAX_HELD_BYTES = 512 * 1024 * 1024;
-/** The room that each link has at any time: a newcomer may share the address of somebody who sends too much. */
+/** What may always wait for a link, so that a sender with too much on others does not lock this one out. */
 const FREE_BYTES = 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
 const MAX_SENDERS = 1000;
@@ -32,15 +32,15 @@ const MAX_SENDERS = 1000;
 export interface Sender {
   /** A member's key. All strangers are one sender together. */
   readonly id: unknown;
-  /** Tells apart those with one id, who share its time equally. */
+  /** Tells apart senders with one id, who share its time equally. */
   readonly address?: string;
-  /** How many times as much time it gets. */
+  /** How many times as much time the sender gets as others. */
   readonly weight?: number;
 }
 
 interface Step {
   readonly bytes: number;
-  /** Others wait for it too, so it may be taken however much the peer owes. */
+  /** Set when others wait for this step too, so that it may be taken however much the peer owes. */
   readonly isUrgent?: boolean;
   take(): void;
   /** Called instead of `take` when the link has ended. */
@@ -50,7 +50,7 @@ interface Step {
 interface Debt {
   readonly id: unknown;
   readonly weight: number;
-  /** The value of `#paid` at which it is paid. */
+  /** The value of `#paid` at which the debt is paid. */
   readonly paidBy: number;
 }
 

@@ -9,13 +9,13 @@ export interface SocketIOLike {
   emit(event: string, argument: unknown): unknown;
   /** A server's socket leaves its connection open unless told otherwise. */
   disconnect(closeConnection?: boolean): unknown;
-  /** A server's way to its engine. */
+  /** The engine, if this is a server's socket. */
   readonly conn?: object;
-  /** A client's way to its engine. */
+  /** Holds the engine, if this is a client's socket. */
   readonly io?: { readonly engine?: object };
 }
 
-/** The queues of what an engine has not written yet. Its types call them private. */
+/** An engine's queues of what it has not written yet. The library's types call them private. */
 interface EngineQueues {
   writeBuffer?: { data?: unknown }[];
   transport?: { socket?: { bufferedAmount?: number }; ws?: { bufferedAmount?: number } | null };
