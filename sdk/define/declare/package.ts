@@ -39,7 +39,7 @@ export interface PackageBuilder {
   tables(...tables: AnyPackageTable[]): void;
   /** The place to watch tables and subscribe to events. It has no caller, so it cannot run others' tools. */
   onStart(hook: (ctx: GuestContext) => unknown): void;
-  /** Gets a few seconds, and can no longer reach the host. */
+  /** Runs the hook when the package is stopped. It has a few seconds, and can no longer reach the host. */
   onStop(hook: () => unknown): void;
 }
 

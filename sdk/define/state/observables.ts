@@ -16,7 +16,7 @@ export interface ObservableDeclaration<Name extends string = string, Value = unk
   /** Either this or `valueType`. The value must be JSON. */
   schema?: z.ZodType<Value, z.ZodTypeDef, unknown>;
   valueType?: FieldType;
-  /** Consumers may set it. */
+  /** Whether consumers may set the value. */
   writable?: boolean;
 }
 
