@@ -9,7 +9,7 @@ export interface Claim {
   readonly role: GroupMemberRole;
   /** The key whose signature the row carries. */
   readonly signingKey: string;
-  /** The key the role would count for. A block has none. */
+  /** The key that gets the role. Absent when the row blocks the user. */
   readonly key?: string;
   /** The user is no member any more, and only what they had signed rests on the role. Every device has checked which it was. */
   readonly hasLeft?: boolean;
@@ -40,7 +40,9 @@ export class Admissions {
     return this.#admissionsByUserId.get(userId)?.key;
   }
 
-  /** One who has returned under another key is a member like others. What the first key signed stays. */
+  /**
+   * Admits the founder. One who has returned under another key is admitted like others, but what this key signed stays.
+   */
   admitFounder(userId: string, key: string | undefined, hasReturned: boolean): void {
     const founder = { userId, key, role: GroupMemberRole.Founder, groupMemberId: '', pass: 0 };
     if (!hasReturned) this.#admissionsByUserId.set(userId, founder);
@@ -58,7 +60,7 @@ export class Admissions {
     );
   }
 
-  /** No user who is admitted already may depend on the users of these claims. */
+  /** Admits whom others may let in, pass after pass. Nobody admitted earlier may depend on the users of the claims. */
   admit(claims: readonly Claim[]): void {
     let waiting = claims.toSorted(compareClaims);
     for (;;) {
@@ -79,7 +81,7 @@ export class Admissions {
     };
   }
 
-  /** The first pass that reaches the claim after somebody with its signer's key may grant it. */
+  /** The first pass in which somebody who has the claim's signing key may grant its role. */
   #passOf(claim: Claim): number {
     if (claim.hasLeft) return 0;
     let first = NEVER;

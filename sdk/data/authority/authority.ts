@@ -36,8 +36,8 @@ export async function getGroupAuthority(
 }
 
 /**
- * The same for whoever has the group's context at hand. The group may have been removed since then, and
- * would come back if it were asked for by its id.
+ * The authority of a group whose context is at hand. If the group has been removed since then, asking for it by its id
+ * would bring it back.
  */
 export async function authorityOf(group: DataContext): Promise<GroupAuthority> {
   return followerOf(group).current();

@@ -6,7 +6,7 @@ export function computeGroupAuthority(input: GroupAuthorityInput): GroupAuthorit
   const verified = new VerifiedRows(input.groupId);
   verified.setGroupRows(input.pinnedGroup, input.group);
   for (const [userId, rows] of rowsByUserId(input.users)) {
-    // A single one counts for both, as the list does not tell where it is from.
+    // A single row counts for both, as the list does not tell where it is from.
     verified.setUserRows(userId, { record: rows[0], inGroup: rows.at(-1) });
   }
   for (const row of input.members) verified.setMembership(row.groupMemberId, row);

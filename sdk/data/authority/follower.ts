@@ -45,7 +45,7 @@ export class AuthorityFollower {
     this.#subscriptions = this.#subscribe();
   }
 
-  /** As last read. Whoever hears of a write finds here what counted before it. */
+  /** The authority as it was last read: during a write's event, what counted before the write. */
   get latest(): GroupAuthority {
     return this.#authority;
   }

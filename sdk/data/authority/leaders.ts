@@ -34,9 +34,9 @@ export function possibleLeadersOf(founderKey = '', memberships: readonly Members
 }
 
 class Leadership {
-  /** By key, the role of everybody of whom it is decided that they lead. */
+  /** The roles of those who are known to lead by now, by key. */
   readonly #leaders: Map<string, GroupMemberRole> & Roles;
-  /** The place of everybody on whom nothing is decided yet, by key: the highest role first, then whoever has led for longest. */
+  /** Keys on which nothing is decided yet, with their place: the highest role first, then the longest lead. */
   readonly #open: Map<string, number>;
   readonly #inVain = new Set<string>();
   readonly #membershipsByKey = new Map<string, Set<Membership>>();
@@ -110,7 +110,7 @@ class Leadership {
   }
 
   #settle(key: string): void {
-    // Or two could each have their role from the other, and neither from the founder.
+    // Roles that undecided people have given this key do not count, or two could each have theirs from the other.
     for (const membership of this.#membershipsOf(key)) {
       this.#putInVain(
         membership.filter((version) => roleFor(key, version) > None && this.#isOpen(version)),
@@ -149,7 +149,7 @@ function roleFor(key: string, version: MembershipVersion | undefined): GroupMemb
   return version && makesLeader(version) && version.key === key ? version.role : None;
 }
 
-/** By key, since when somebody has led: nobody for longer than whoever made them an Admin, whatever date that one gave it. */
+/** Since when each key has led: never for longer than that of whoever made its owner an Admin. */
 function beginningsOf(
   founderKey: string,
   memberships: readonly Membership[],
@@ -172,7 +172,7 @@ function followGrants<Value>(
   const grants = memberships.flatMap((membership) => membership.filter(makesLeader));
   const grantsBySigner = groupBy(grants, ({ signingKey }) => signingKey);
   const values = new Map(start);
-  // It grows while it is walked.
+  // The map grows while it is walked.
   for (const [signingKey, value] of values) {
     for (const grant of grantsBySigner.get(signingKey) ?? []) {
       const better = next(grant, value, values.get(grant.key));

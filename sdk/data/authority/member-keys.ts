@@ -63,7 +63,10 @@ function userIdsByKeyIn(authority: GroupAuthority): ReadonlyMap<string, readonly
   return userIdsByKey;
 }
 
-/** Only the founder writes the founder's row, until others let them in again under another key. */
+/**
+ * The versions that count for the founder's row: the founder's own, or else those that let them in again under another
+ * key.
+ */
 function withoutForeign<Version extends SignedMembership>(
   versions: readonly Version[],
   authority: GroupAuthority,

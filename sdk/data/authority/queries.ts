@@ -21,7 +21,7 @@ export function groupSigner(
   return { signer: ownerId, signerRole: roles.get(ownerId) ?? GroupMemberRole.None };
 }
 
-/** What somebody has signed rests on it: their role, or the one with which they have left. */
+/** The role on which rests what somebody has signed: the present one, or the one with which they have left. */
 export function roleToEnd(
   { roles, signersByKey }: GroupAuthority,
   { userId, publicKey = '' }: { userId: string; publicKey?: string },

@@ -13,13 +13,13 @@ export interface GroupAuthority {
   readonly founderKey?: string;
   /** The role of everyone who is not in `roles`. */
   readonly publicRole: GroupMemberRole;
-  /** By user id, in admission order, the founder first. A blocked user has `None`. */
+  /** The roles by user id, in admission order, the founder first. A blocked user has `None`. */
   readonly roles: ReadonlyMap<string, GroupMemberRole>;
   /** The key each counted user signs with, by user id, in admission order. */
   readonly keys: ReadonlyMap<string, string>;
   /** The key that each member's row names, by user id, also of removed ones. Empty for one who was only blocked. */
   readonly grantedKeys: ReadonlyMap<string, string>;
-  /** `keys` read backwards. Of several users with one key, the one with the highest role. */
+  /** The user behind each key that signs. Of several with one key, the one with the highest role. */
   readonly signersByKey: ReadonlyMap<string, GroupSigner>;
   /** The group store's row, when it is accepted. */
   readonly group?: Group;

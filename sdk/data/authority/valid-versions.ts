@@ -11,9 +11,9 @@ export interface MembershipVersion extends Omit<SignedMembership, 'grantedKey'> 
 /** All versions of one member's membership, in the order of `compareDecisions`. */
 export type Membership = readonly MembershipVersion[];
 
-/** By key, the role on which somebody decides about others. */
+/** The role on which somebody decides about others, by their key. */
 export interface Roles extends ReadonlyMap<string, GroupMemberRole> {
-  /** What is not valid, though its signer has the right to it: see `leadersOf`. */
+  /** Versions that are not valid, though their signers have the right to them: see `leadersOf`. */
   readonly inVain?: ReadonlySet<string>;
 }
 
@@ -24,9 +24,9 @@ export interface Grant extends MembershipVersion {
 
 /** What a member has after some of the versions. */
 interface Held {
-  /** Whoever signs next needs as much. */
+  /** The member's role after those versions. Whoever signs the next one needs at least as much. */
   readonly role: GroupMemberRole;
-  /** The key under which others had let the member in. */
+  /** The key for which others have let the member in. */
   readonly memberKey?: string | undefined;
 }
 
@@ -83,9 +83,9 @@ function mayDecide(
 }
 
 /**
- * Who has signed it shows by the key that others had let the member in under, and only an invite names that. Whoever signs
- * can name any, and so give themselves a role that hides their removal, pass off a removal as the member's own farewell,
- * or go on under the member's name.
+ * Whether the version names the right key for the member. Whoever signs can name any, and so give themselves a role
+ * that hides their removal, pass off a removal as the member's own farewell, or go on under the member's name. Only an
+ * invite may name a new key: all else goes by the one that others had let the member in under.
  */
 function isForMembersKey(version: MembershipVersion, memberKey: string | undefined): boolean {
   const { decision, key, role, signingKey } = version;
@@ -96,7 +96,7 @@ function isForMembersKey(version: MembershipVersion, memberKey: string | undefin
   return (!isOwn && !isForSigner) || role === Founder;
 }
 
-/** Whoever signs can give two versions one date, and one key. */
+/** Names a version by all that tells it from others: whoever signs can give two versions one date, and one key. */
 export function nameOf({ userId, role, signedAt, signingKey }: MembershipVersion): string {
   return `${signingKey} ${signedAt} ${userId} ${role}`;
 }

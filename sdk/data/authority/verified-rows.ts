@@ -23,7 +23,7 @@ interface Founder {
 /** What the rows of one user come to, worked out when somebody first asks. */
 class Profile {
   readonly rows: UserRows;
-  /** Those that tell which key counts. The group keeps the profile of the first key for its founder. */
+  /** The rows that tell the user's key. For a founder who has returned, the group's own has only the first one. */
   readonly memberRows: UserRows;
   /** The keys by which the group knows the user. Without any, the first row fixes who that is. */
   readonly #grantedKeys: readonly string[];
@@ -46,7 +46,7 @@ class Profile {
     return this.#verified.row;
   }
 
-  /** By what we know ourselves. */
+  /** The user's row under the key that we know ourselves, whatever the group says. */
   get rowOnRecord(): User | undefined {
     const record = [this.rows.record, this.rows.inGroup].find((row) => row?.publicKey);
     return record && ownRow(this.rows, (row) => isSamePerson(row, record));
@@ -142,7 +142,9 @@ export class VerifiedRows {
     return profile;
   }
 
-  /** Nobody's role depends on the keys of a user without a grant. One that comes later touches them. */
+  /**
+   * Whether a role can depend on the user's keys: not without a grant, and one that comes later has them read again.
+   */
   #counts(userId: string): boolean {
     return this.#grants.has(userId) || this.#admissions.keyOf(userId) !== undefined;
   }

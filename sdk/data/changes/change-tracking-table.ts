@@ -18,7 +18,10 @@ import {
 } from './count-changes';
 
 const TOLERANCE_MS = PeerDeviceConsts.CHANGE_TIMESTAMP_TOLERANCE_MS;
-/** No change that this device accepted from another can lie this far ahead. */
+/**
+ * A change dated this far ahead was written here, under a wrong clock: none from another device would have been
+ * accepted.
+ */
 export const FAR_MS = 2 * TOLERANCE_MS;
 
 export interface SupersededMark {
@@ -118,7 +121,7 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
     return change;
   }
 
-  /** Give the table's name where two tables may share a key, as those keyed by user do. */
+  /** The ids whose records are deleted. Name the table where two may share a key, as those keyed by user do. */
   filterToDeletedIds(recordIds: readonly string[], tableName?: string): Promise<string[]> {
     return this.#filterIds(
       recordIds,

@@ -93,7 +93,7 @@ export function sameDeviceReachability(
   );
 }
 
-/** The row to keep: a writer that lacks the newest reachability must not clear it. */
+/** The incoming row, but with the newest reachability: a writer that has not heard of it must not clear it. */
 export function retainDeviceReachability<
   Incoming extends Partial<Pick<DeviceRow, 'userId' | 'reachability'>>,
 >(stored: Partial<DeviceRow> | undefined, incoming: Incoming): Incoming {

@@ -42,7 +42,7 @@ export interface ChunkStore {
   ofStore?(storeId: string): StoreChunks;
 }
 
-/** Older rows list any text as a hash, peers send such rows, and a store may make a path of one. */
+/** Whether a text can be a chunk's hash. Rows from peers may hold any text, and a store may make a path of it. */
 export function isStorableHash(hash: string): boolean {
   return /^[\w-]+$/.test(hash);
 }

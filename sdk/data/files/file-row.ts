@@ -22,7 +22,7 @@ const BUNDLE_NAMES = [
   /^.+\.(?:package|routes|uis)\.[0-9a-z]{25}\.js$/,
 ];
 
-/** The same file saved on two devices is the same row. */
+/** Makes the row's id from the file, so that one file saved on two devices is one row. */
 export function fileIdFor(file: FileContent & { keep: boolean }): string {
   const { fileHash, fileSize, name, mimeType, keep } = file;
   return derivedRowId(filesTableName, [fileHash, fileSize, name, mimeType ?? '', keep]);
@@ -32,7 +32,7 @@ export function isLegacyFileId(fileId: string): boolean {
   return !isDerivedRowId(fileId);
 }
 
-/** A version without the `keep` column passes rows on without it, but the id still tells. */
+/** Whether the file was saved to be kept. A release without the `keep` column drops it, but the id still tells. */
 export function isKeptFile(file: FileRow): boolean {
   if (isLegacyFileId(file.fileId)) return true;
   if (typeof file.keep === 'boolean') return file.keep;

@@ -23,10 +23,10 @@ export async function endsOwnRole(group: DataContext, change: GroupMember): Prom
   const { userId } = group.userContext;
   const authority = await followerOf(group).current();
   const isLeaving = change.userId === userId && isOver(change);
-  const rank = rankInvolved(authority, change); // that of somebody who may have removed the user before
+  const rank = rankInvolved(authority, change); // whoever has this role may have removed the user before
   if (rank < Admin || isLeaving || isFounder(authority, userId)) return false;
   const before = await Outlook.of(group);
-  if (before.ownRole < rank) return false; // the write check refuses that
+  if (before.ownRole < rank) return false; // the write check refuses the change then
   return before.isFutile(change);
 }
 
@@ -42,7 +42,7 @@ export async function settleApprovals(group: DataContext, change: GroupMember): 
   if (rank >= Admin && mayChange) await keepApprovals(group, change);
 }
 
-/** The same whatever the member's role is now. */
+/** Signs as `settleApprovals` does, but whatever the member's role is now. */
 export async function keepApprovals(group: DataContext, change: GroupMember): Promise<void> {
   const { userId } = change;
   await signForMembers(group, change);

@@ -33,7 +33,7 @@ export const groupSchema = z.object({
     .object({ days: z.union([z.number().int().min(0), z.literal('never')]) })
     .optional(),
   founderUserId: zodPeerId,
-  /** In the personal copy: the key that the group rests on, whatever becomes of the founder's account. */
+  /** The founder's first key, on which all roles rest for good. Only the personal store's copy has it. */
   founderKey: z.string().optional(),
   signature: z.string(),
   signedAt: z.number().optional(),
@@ -97,7 +97,7 @@ export class GroupsTable extends Table<Group> {
   }
 }
 
-/** The row in the group's store can name others, which an earlier release had let an Admin sign. */
+/** The row with the group's true keys. In the group's store, an earlier release let an Admin sign others. */
 async function withOwnKeys(table: GroupsTable, row: Group): Promise<Group> {
   if (!table.groupId) return row;
   const { userDataContext } = (await dataContextOfTable(table)).userContext;

@@ -38,7 +38,7 @@ export async function createGroup(userContext: UserContext, details: NewGroup): 
   }
 }
 
-/** On a full disk, say. What is left of it would stand among the user's groups, and never work. */
+/** Removes a group whose founding has failed, on a full disk, say: it would be listed, and never work. */
 async function dropHalfMade(userContext: UserContext, groupId: string): Promise<void> {
   const personalCopies = Groups(userContext.userDataContext);
   await personalCopies.delete(groupId, ASKED).catch(() => {}); // the disk may be too full for this as well

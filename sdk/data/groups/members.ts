@@ -46,7 +46,7 @@ const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
   'Group member signing must be enabled to sign and save group members. Call GroupMembersTable.enableGroupMemberSigning(fn) to enable it.',
 );
 
-/** For whoever is about to give a role to somebody whom the group knows by a key that may not be lost. */
+/** Asks whoever gives a role to somebody with a new key, though the group knows another that may not be lost. */
 export function otherKeyQuestion(name: string): string {
   return `${name} has another key now than the one that was let into the group. Somebody may be posing as them. Have they told you that they recovered their account, and should this key get the role?`;
 }
@@ -55,7 +55,7 @@ const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
 
 export interface MembershipSaveOptions extends SaveOptions {
-  /** By which the member is let in. An offer, such as an open link, decides on nobody: it stands beneath all that is decided. */
+  /** The invite that lets the member in. One that decides on nobody, such as an open link, yields to any decision. */
   invite?: { readonly id?: string; readonly isOffer?: boolean };
 }
 
@@ -92,9 +92,9 @@ export class GroupMembersTable extends Table<GroupMember> {
   /** Signs what somebody has decided, as they have decided it, whenever that was. */
   async repeat(decided: GroupMember): Promise<GroupMember> {
     const stored = await this.findOne(membershipFilter(decided));
-    const groupMemberId = stored?.groupMemberId ?? decided.groupMemberId; // it may have come under another id since
+    const groupMemberId = stored?.groupMemberId ?? decided.groupMemberId; // perhaps another by now
     const now = await currentWriteTime(this.dataSource, groupMemberId);
-    const writtenAt = Math.max(now, decisionOf(decided).at); // by a clock that was ahead of ours
+    const writtenAt = Math.max(now, decisionOf(decided).at); // the decision may be dated by a clock ahead of ours
     const row = { ...decided, groupMemberId };
     const signed = await stampAndSign(this, signMembership, row, { writtenAt }, stored);
 
@@ -203,7 +203,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     return { ...member, signature: '', ...(publicKey && { publicKey }), decision };
   }
 
-  /** Of the versions of one row, those that count by the roles in force. The last of them stands. */
+  /** The versions of one row that count by the roles in force. The last of them stands. */
   async #validAmong(versions: readonly GroupMember[]): Promise<GroupMember[]> {
     if (!this.groupId) return [];
     const authority = await followerOf(await dataContextOfTable(this)).current();
@@ -212,7 +212,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     return validVersions(versionsAmong(versions, authority), roles).map(({ row }) => row);
   }
 
-  /** The row would go from everybody's list, and the role would count all the same. */
+  /** Whether the row would end the founder's role: they would go from everybody's list, and count all the same. */
   async #demotesFounder(member: Unsigned<GroupMember>): Promise<boolean> {
     const { userId, role, deleted } = member;
     if (!this.groupId || (role === GroupMemberRole.Founder && !deleted)) return false;
@@ -231,7 +231,7 @@ export class GroupMembersTable extends Table<GroupMember> {
       const signingKey = userId === userContext.userId ? group.keys.get(userId) : undefined;
       return signingKey ?? publicKey ?? stored?.publicKey;
     }
-    // Of a founder who has returned, the group keeps the profile of the key that is lost.
+    // A founder's profile does not tell the key: after a return, the group still keeps the one of the key that is lost.
     const profile = userId === group.founderUserId ? undefined : group.users.get(userId);
     const knownKey = publicKey ?? group.keys.get(userId) ?? profile?.publicKey ?? stored?.publicKey;
     if (knownKey) return knownKey;
@@ -267,7 +267,7 @@ export function membershipFilter(member: Pick<GroupMember, 'groupId' | 'userId'>
   return { groupId: escapeFilterText(member.groupId), userId: escapeFilterText(member.userId) };
 }
 
-/** Their row, also once they have been removed. */
+/** The user's row in the group, also once they have been removed. */
 export function membershipOf(group: DataContext, userId: string): Promise<GroupMember | undefined> {
   const groupId = group.dataContextId;
   return GroupMembers(group).findOne(membershipFilter({ groupId, userId }));

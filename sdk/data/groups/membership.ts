@@ -19,7 +19,7 @@ import type { GroupMember } from './signed-membership';
 type Given = Pick<GroupMember, 'deleted' | 'role'>;
 type Decided = Given & Pick<GroupMember, 'decision'>;
 
-/** For the table, what `isOver` tells of a row. */
+/** Finds the rows of which `isOver` is true. */
 export const ENDED_MEMBERSHIPS: DataFilter = {
   $or: [{ deleted: true }, { role: GroupMemberRole.None }],
 };

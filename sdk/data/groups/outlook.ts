@@ -29,7 +29,7 @@ export class Outlook {
   readonly #authority: GroupAuthority;
   readonly #own: Own;
   readonly #memberships: MembershipsByUserId;
-  /** Otherwise the next version on a member replaces the one before, whoever has signed it. */
+  /** Whether every signer's latest version is kept. If not, the next one replaces it, whoever has signed that. */
   readonly #keepsVersions: boolean;
   readonly #leaders: Roles;
 
@@ -87,7 +87,7 @@ export class Outlook {
     return after.ownRole < this.ownRole || after.latestOn(change.userId)?.row !== change;
   }
 
-  /** Once the signed-in user has signed these, too. */
+  /** The outlook once the signed-in user has signed these rows, too. */
   after(rows: readonly GroupMember[]): Outlook {
     const memberships = new Map(this.#memberships);
     for (const row of rows) {
@@ -108,7 +108,7 @@ export class Outlook {
     const [role, roleLeft] = [roleGivenBy(latest), roleGivenBy(left)];
     if (role === roleLeft && (role === None || latest?.key === left?.key)) return undefined;
     if (!latest || role === None) return placedOver(removalOf(latest?.row ?? left!.row), left);
-    // A key rests on whoever has let them in. Who goes now may have put one of their own in its place.
+    // The member's key rests on whoever has let them in, and who goes now may have put in one of their own.
     const isKeyLeft = roleLeft === None || latest.key === left?.key;
     const isTheirs = isKeyLeft || this.#isKnownKey(userId, latest.key);
     return isTheirs ? placedOver(latest.row, left) : undefined;

@@ -27,7 +27,7 @@ export async function takeBackPublicRole(
     signedByKey(version) === publicKey || isSignedByMember(authority, userId, version);
   const versions = await pastVersionsOf(groups, group.dataContextId);
   const byOthers = openingBeside(isTheirs, openingsAmong(versions), authority);
-  // They may have left it less open than others had. Nobody is asked whether to open it further.
+  // The group may be less open by now than others had wanted. Nobody is asked whether to open it further.
   if ((byOthers?.publicRole ?? GroupMemberRole.None) >= stored.publicRole) return;
   await groups.signAndSave(opened(stored, byOthers), byOthers?.publicRole ? UNASKED : ASKED);
 }
@@ -39,7 +39,7 @@ function openingsAmong(versions: readonly Group[]): Group[] {
     .filter(({ publicRole }, at, sorted) => publicRole !== sorted[at - 1]?.publicRole);
 }
 
-/** The last of them that still counts once those of one signer do not. Who had closed the group may be gone by now. */
+/** The last opening that still counts without one signer's. Whoever had closed the group may be gone by now. */
 function openingBeside(
   isTheirs: (version: Group) => boolean,
   openings: readonly Group[],

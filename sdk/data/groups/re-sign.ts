@@ -21,12 +21,12 @@ import { isForSignersKey } from './membership';
 export interface ResignReport {
   /** How many rows were signed again, by table name. */
   resigned: Record<string, number>;
-  /** Without a record id, the whole table was passed over. */
+  /** The rows that could not be signed, with the reason. An entry without a record id stands for a whole table. */
   refused: { table: string; recordId?: string; error: string }[];
 }
 
 export interface ResignOptions {
-  /** Only the rows that this key signed. */
+  /** Limits it to the rows that this key signed. */
   signedByKey?: string;
   /** The key to sign with, when it is not yet the one that the host's signers use. */
   secretKey?: string;

@@ -54,7 +54,7 @@ export async function saveGroupSecretKey(
   return saved;
 }
 
-/** Again at each start: a rotation encrypts the key anew. */
+/** Copies the group's key into its own store, again at each start: a rotation encrypts the key anew. */
 export async function backUpGroupKey(group: DataContext): Promise<void> {
   const { dataContextId: groupId, userContext } = group;
   const variables = PersistentVars(userContext.userDataContext);

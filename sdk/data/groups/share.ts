@@ -32,7 +32,7 @@ const shareForm = z.object({
   ),
 });
 
-/** Without a user context, for the process's. */
+/** Makes what a new member needs from the group. Without a `userContext`, that of the process serves. */
 export async function generateGroupShare(
   groupId: string,
   userContext?: UserContext,
@@ -81,8 +81,8 @@ export async function seedGroupContextFromShare(
   const groups = Groups(groupContext);
   const members = GroupMembers(groupContext);
   const authority = await getGroupAuthority(userContext, group.groupId);
-  // Whoever is in the group has read what others decided. That stands also where its signer has left since, or else a
-  // former member could bring themself back by an invite with the rows from before.
+  // A member's store has what others decided, which stands even if its signer has left since. Otherwise a former member
+  // could bring themself back by an invite with the rows from before.
   const isMember =
     authority.roles.get(userContext.userId) &&
     (await membershipOf(groupContext, userContext.userId)) !== undefined;
@@ -116,7 +116,7 @@ export async function seedGroupContextFromShare(
   }
 }
 
-/** Anyone can date a row ahead, and such a row on record would shut out every real one. */
+/** Whether a handed-over row may be stored. Anyone can date one ahead, and it would shut out every real one. */
 async function maySeed<T extends SignedRow>(
   table: Table<T>,
   row: T,
@@ -134,8 +134,8 @@ async function maySeed<T extends SignedRow>(
 }
 
 /**
- * By a clock that was ahead. Its device dates the grant anew once that is right. Whoever kept the first one could show
- * it later, and would be back after a removal that came before that date.
+ * Whether a clock that was ahead has dated the row. Its device dates the grant anew once the clock is right. Whoever
+ * kept the first one could show it later, and would be back after a removal that came before that date.
  */
 function isDatedAhead({ signedAt = 0 }: SignedRow): boolean {
   return signedAt > Date.now() + FAR_MS;

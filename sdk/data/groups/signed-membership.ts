@@ -34,7 +34,7 @@ export const groupMemberSchema = z.object({
   signature: z.string(),
   signedAt: z.number().optional(),
   deleted: z.boolean().optional(),
-  /** Without one, it was decided when it was signed. */
+  /** When and how the role was decided. If absent, the row was signed at that time. */
   decision: decisionSchema.optional(),
 });
 export type GroupMember = z.infer<typeof groupMemberSchema>;

@@ -5,11 +5,11 @@ import type { DataSource, Row } from '../../orm/types';
 /** A layer of a table whose rows several people sign. It keeps the latest version of each signer. */
 export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
-  /** The same, and what they have replaced since. */
+  /** The latest version of each signer, and all that these have replaced. */
   getPastVersions(recordId: string): Promise<T[]>;
   /** The latest versions of all rows, valid or not. */
   getLatestVersions(): Promise<T[]>;
-  /** Adds a signed one, and shows the latest valid one. */
+  /** Adds a signed version, and shows the latest valid one as the row. */
   addVersion(version: T, latest: T): Promise<void>;
 }
 

@@ -134,7 +134,8 @@ function timeOfDetails(stored: Package, row: Unsigned<Package>): number | undefi
     DETAILS.some((name) => (stored[name] || '') !== (row[name] || ''));
   if (!isChangeOfDetails) return undefined;
   const { signedAt = 0 } = stored;
-  const now = Date.now(); // what was seen may come from a clock that is ahead of it
+  // The row may have been signed by a clock that is ahead of this one.
+  const now = Date.now();
   return now > signedAt ? Math.min(signedAt + DETAILS_AFTER_MS, now) : signedAt + DETAILS_AFTER_MS;
 }
 

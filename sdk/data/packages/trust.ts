@@ -13,7 +13,7 @@ export function trustInPackage(packageId: string, group: DataContext): Persisten
   return groupUserVar(`${TRUST_NAME}_${packageId}`, { defaultValue: false, dataContext: group });
 }
 
-/** Whom a row of the personal store's variables is about, if it holds such a word. */
+/** The package and group that a variable's row is about, if it is the user's trust in a package. */
 export function trustedPackageOf(rowName: string) {
   return packageOfVariable(rowName, TRUST_NAME);
 }

@@ -55,7 +55,7 @@ export function doesTagMatch(
   return followTags === '*' || followTags.split(',').some((followed) => followed.trim() === tag);
 }
 
-/** Whether these rules lead from one version to the other. */
+/** Whether a package under these rules updates from the current version to the candidate. */
 export function isFollowedBy(
   current: TaggedVersion,
   candidate: TaggedVersion,

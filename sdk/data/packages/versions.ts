@@ -76,8 +76,8 @@ export class PackageVersionsTable extends Table<PackageVersion> {
   }
 
   /**
-   * The author of a release chooses its id, and could name that of somebody else's, which would then be gone. A dev
-   * version does not count: any Writer can put one in a release's way.
+   * Throws when the version's id belongs to another package. The author of a release chooses its id, and could take
+   * another's place. A dev version does not count: any Writer can put one in a release's way.
    */
   async #assertIdIsFree({ packageVersionId, packageId }: PackageVersion): Promise<void> {
     const stored = await this.get(packageVersionId);

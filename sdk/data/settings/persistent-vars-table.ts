@@ -118,7 +118,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     return rows.at(-1)?.value.value;
   }
 
-  /** A variable that somebody has renamed still has the id of its old name, which is now used again. */
+  /** Gives a renamed variable a new id, since it still has the one of its old name, which is now used again. */
   async #makeRoom(persistentVarId: string, name: string): Promise<void> {
     const renamed = await this.get(persistentVarId);
     if (!renamed || renamed.name === name) return;

@@ -26,7 +26,7 @@ export interface PersistentVarOptions<Value = unknown> {
   dbValue?: Value;
   /** Stored encrypted. Once loaded or saved, the variable holds the encrypted text. */
   isSecret?: boolean;
-  /** `UNASKED` for what the program remembers by itself. Only in the host. */
+  /** Who decides on new values: by default the user, with `UNASKED` the program by itself. Only the host heeds it. */
   decidedBy?: Readonly<SaveOptions>;
   userContext?: UserContext;
   /** When absent, the group scopes follow the active group. */
@@ -173,7 +173,7 @@ export class VariableBinding {
     this.variable.loadingPromise = end;
   }
 
-  /** A variable that has no default keeps its value when its row goes. */
+  /** Shows the row's value. If the row has gone, a variable without a default keeps the value that it has. */
   #showUnlessGone(row: VariableRow): void {
     if (row.isSaved || this.#declaration.defaultValue !== undefined) this.#show(row);
   }

@@ -56,7 +56,7 @@ export class VariableRow {
     this.#saved = copyValue(row);
   }
 
-  /** A default never creates a row. */
+  /** Saves a new value. The default never creates a row. */
   async write(value: unknown): Promise<void> {
     if (!this.#saved) await this.read();
     if (deepEqual(value, this.value)) return;
@@ -68,7 +68,7 @@ export class VariableRow {
   }
 
   async delete(): Promise<void> {
-    // An earlier row of ours would come into view.
+    // Deletes every row of the variable: behind the first, an earlier one would come into view.
     for (await this.read(); this.#saved; await this.read())
       await PersistentVars(this.store).delete(this.#saved.persistentVarId, ASKED);
   }
@@ -90,7 +90,7 @@ export class VariableRow {
     await repeatAfterOutage(async () => {
       if (isRepeated) {
         await this.read();
-        // Ours was stored after all, or somebody else's is newer.
+        // The row has changed: ours was stored after all, or somebody else's is newer.
         if (!deepEqual(this.#saved?.value, replaced)) return;
       }
       isRepeated = true;
@@ -113,7 +113,7 @@ export class VariableRow {
     };
   }
 
-  /** A row of another scope may belong to another variable of an app, or be somebody's choice. */
+  /** Finds the variable's own row. One of another scope may be another variable's, or somebody's choice. */
   async #find(): Promise<PersistentVarRow | undefined> {
     const table = PersistentVars(this.store);
     const [usual, ofScope] = this.names;

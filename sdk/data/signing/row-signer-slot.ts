@@ -1,9 +1,9 @@
 import { processSlot } from '../../util/process-slot';
 
-/** Who signs the rows of one table. The host sets it, and no other process has one. */
+/** Holds the function that signs the rows of one table. Only the host sets one, so no other process can sign. */
 export interface RowSignerSlot<Signer> {
   set(signer: Signer): void;
-  /** Throws while there is none. */
+  /** Throws while no signer is set. */
   get(): Signer;
 }
 

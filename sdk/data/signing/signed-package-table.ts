@@ -21,7 +21,7 @@ export type SignedTableSigner = (row: Row, userId: string) => Row | Promise<Row>
 
 export interface ResolvedRowId {
   recordId: string;
-  /** Only in a table without key fields. */
+  /** The random text from which the id is made, in a table without key fields. */
   seed?: string;
   stored?: Row;
 }
@@ -133,7 +133,7 @@ export class SignedPackageTable extends Table {
     return signedByKey(await this.#asSigned(stored));
   }
 
-  /** A release with other fields may have signed the row. Its columns here show only a part of that, or add defaults. */
+  /** The row as it was signed. If another release did that, the columns here show only a part, or add defaults. */
   async #asSigned(stored: Row): Promise<Row> {
     const versions = await versionsSourceOf<Row>(this)?.getVersions(this.getRecordId(stored));
     return versions?.find(({ signature }) => signature === stored.signature) ?? stored;

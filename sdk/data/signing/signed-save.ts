@@ -38,7 +38,7 @@ export async function stampAndSign<T extends SignedRow>(
   return signAsStored(table, signer, stamped);
 }
 
-/** A member without a column is left out: the signature would cover what the store then drops. */
+/** Signs the row without the members that have no column: the signature would cover what the store then drops. */
 export async function signAsStored<T extends Row>(
   table: Table<T>,
   signer: RowSigner<T>,
@@ -51,7 +51,7 @@ export async function signAsStored<T extends Row>(
   return signer.call(table.constructor, storable, await signedInUserId(table));
 }
 
-/** The checks stand above the tables they judge, so a table finds its own in the registry. */
+/** Runs the table's write check on our own row. The registry has it: checks stand above their tables. */
 export async function checkOwnSave<T extends Row>(table: Table<T>, row: T): Promise<void> {
   const check = getTableWriteCheck<T>(table.tableName);
   if (check) await checkLocalSave(table, row, check);

@@ -13,7 +13,7 @@ export async function isContact(
   return user?.publicKey === publicKey && !!(await UserTrustLevels(personal).get(userId));
 }
 
-/** A contact whom the user distrusts gets no more room than a stranger. */
+/** Whether the person is a contact whom the user does not distrust. Anybody else gets only a stranger's room. */
 export async function isWelcome(personal: DataContext, user: UserAddress): Promise<boolean> {
   const trustLevel = await getUserTrustLevel(personal, user.userId);
   return trustLevel >= TrustLevel.Unknown && isContact(personal, user);

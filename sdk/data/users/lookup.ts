@@ -12,7 +12,7 @@ export type UserSource = 'currentDataContext' | 'userDataContext' | 'otherDataCo
 
 export type UserLookupResult = User & { source: UserSource; trustLevel?: TrustLevel };
 
-/** Every `include…` is on unless it is turned off. */
+/** Where to look for a user, and what to add. Every `include…` is on unless it is turned off. */
 export interface UserLookupOptions {
   currentDataContext?: DataContext;
   includeCurrentDataContext?: boolean;

@@ -55,7 +55,7 @@ export async function profilesInGroups(
   return found.filter(({ user }) => !found.some((other) => replacesKeyOf(other.user, user)));
 }
 
-/** A grant names a key. The profile may be yet to come, or be one that somebody has made up. */
+/** The profile under a granted key: the stored one if it has that key, or else one with little but the key. */
 function profileUnder(publicKey: string, userId: string, stored?: User): User | undefined {
   const publicBoxKey = derivePublicBoxKey(publicKey);
   if (!publicBoxKey) return undefined;
@@ -106,8 +106,8 @@ export async function findUserOnRecord(
 }
 
 /**
- * A group may have the grant before the profile, and so no anchors to ask about a later key. Those that the granted
- * key has signed are still on the user's own record, also once that has the later key.
+ * Adds the user's anchors from our own record. A group may have the grant before the profile, and so no anchors to ask
+ * about a later key. Those that the granted key has signed stay on our record, also once that has the later key.
  */
 function withOwnAnchors(user: User, own: User | undefined): User {
   if (!own || user.signature || user.anchors) return user;
