@@ -90,7 +90,7 @@ export function txDecode<Value = unknown>(
   return value;
 }
 
-/** A shared reference counts wherever it stands, since a schema checks it in each place. */
+/** Throws at too many values. A shared list counts wherever it stands, since a schema checks it each time. */
 function assertFewValues(root: unknown, maxValues: number): void {
   const values = [root];
   for (const value of values) {
