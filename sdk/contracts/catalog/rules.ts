@@ -91,7 +91,7 @@ export function resolvedCatalogIdentity(
     toolName,
     catalogIdentity: resolveLegacyToolId(toolId) ? 'legacy-alias' : 'deterministic',
     catalogState: 'resolved',
-    catalogReason: undefined, // named, so that a patch clears it
+    catalogReason: undefined, // named here, so that a patch empties its column
   };
 }
 

@@ -20,7 +20,8 @@ import {
   validateToolCatalogWrite,
 } from './rules';
 
-// Only the host writes: the link would drop a patch's flag, and empty every column that it does not name.
+// The host alone runs this module: over a link, a patch would lose its flag, and empty every column that it does not
+// name.
 
 /** A page of changes can bring a thousand rows, and nothing else runs while they are judged. */
 const ROWS_PER_TURN = 100;

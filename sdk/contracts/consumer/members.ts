@@ -135,7 +135,7 @@ export class ContractConsumerMembers {
       apply(value);
       follow?.(value);
     };
-    /** An answer is older than any change that came while it travelled, and yields to it. */
+    /** Asks the provider for the value, unless a change arrives before the answer does: that is newer. */
     const load = async (expectedCount: number, use: typeof take, failureText: string) => {
       if (this.#isDisposed) return;
       try {
@@ -188,7 +188,7 @@ export class ContractConsumerMembers {
       return true;
     };
 
-    // Entered first, since a notification can overtake the reply.
+    // The handler is entered before the call, since a notification can overtake the reply.
     handlersById.set(subscriptionId, handler);
     const subscription = { unsubscribe };
     this.#subscriptions.add(subscription);

@@ -25,7 +25,7 @@ export function mirroredObservable(
   function access(...args: unknown[]): unknown {
     if (args.length === 0) return local();
     assertWritable();
-    // Sent before the subscribers hear of it: what they write in turn must reach the provider later.
+    // The provider hears of the value before the subscribers here: what they write in turn must reach it later.
     if (args[0] !== local()) send(args[0]);
     return local(args[0]);
   }

@@ -21,7 +21,7 @@ export function transportToReader(
     async emit(channel, ...args) {
       await assertMayRead();
       const answer = await transport.emit(channel, ...args);
-      await assertMayRead(); // they may have been removed while they kept us waiting
+      await assertMayRead(); // the caller may have been removed while we waited
       return answer;
     },
   };

@@ -10,8 +10,8 @@ import { TrustLevel } from '../../system/levels';
 export type CallerStanding = 'unverified' | 'verified' | 'self';
 
 /**
- * Whether the keys that the connection proved belong to the user it names. No group can overrule the
- * personal store, and none another: what a caller may do in each depends on the key that it knows.
+ * Whether the keys that the connection proved belong to the user it names, by the personal store or else by some group.
+ * What the caller may do in a group still depends on the key that this group knows.
  */
 export async function verifyRemoteContractIdentity(
   userContext: UserContext,

@@ -78,7 +78,7 @@ export function createRemoteContractEndpoint(
   };
 }
 
-/** Over there the package would pass for the user, with all the user's rights. */
+/** Refuses packages another device's system contracts: over there they would pass for the user. */
 function assertNoPackageCallsSystem(contractId: string, context: ContractCallContext): void {
   if (!context.callerPackageId || !isSystemContractId(contractId)) return;
   throw new Error(

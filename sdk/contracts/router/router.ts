@@ -232,7 +232,9 @@ class Router implements ContractProviderRouter {
     return route.endpoint;
   }
 
-  /** An endpoint that is still being resolved is disposed when it arrives. */
+  /**
+   * Ends a route with its subscriptions and its endpoint. One that is still being resolved is disposed when it arrives.
+   */
   #drop(route: Route): void {
     if (!this.#isCurrent(route)) return;
     this.#routesByKey.delete(route.key);

@@ -75,7 +75,7 @@ export interface PackageDetails
   versions: (PackageVersionFields & Pick<PackageVersion, 'createdAt'> & { signed: boolean })[];
 }
 
-/** A package of another of the user's data contexts. One that several have is listed for each. */
+/** A package that could be added from another of the user's stores, listed once for each that has it. */
 export interface PackageToAdd {
   packageId: string;
   name: string;
@@ -86,7 +86,7 @@ export interface PackageToAdd {
   /** "Personal", or the group's name. */
   sourceName: string;
   unsupportedHere?: boolean;
-  /** True also for one whose files have yet to come to this device. */
+  /** Whether the package runs in the sandbox. True also while its files have yet to come to this device. */
   isSandboxed?: boolean;
   /** Whether it requires the very package that waits for it. Only in a report of requirements. */
   cycle?: boolean;
