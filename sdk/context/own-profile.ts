@@ -54,9 +54,10 @@ export async function copyOwnProfileTo(groupContext: DataContext): Promise<void>
   if (deepEqual(own, inGroup)) return;
   const isUnderOtherKey = inGroup && inGroup.publicKey !== own.publicKey;
   if (isUnderOtherKey && !(await mayReplace(groupContext, inGroup, own))) return;
-  // The group may arrive on a new device before the profile does. Its roles hang on the hand-overs.
+  // A profile without its hand-overs must not replace one that has them, since the user's roles hang on those: on a new
+  // device, the group may arrive before the profile does.
   if (!isUnderOtherKey && inGroup?.keySuccession && !own.keySuccession) return;
-  // The others go on by the key that they let in after a recovery.
+  // After a recovery, the group goes by the key that its members have let in.
   const grantedKey = await findGrantedKey(groupContext, own.userId);
   if (grantedKey && !keySucceeds(own, grantedKey)) return;
   try {

@@ -47,7 +47,7 @@ export async function followGroupRow({
   const group = userContext.groupDataContexts.get(dataContextId);
   if (!group || userContext.disposed) return;
   await refreshPersonalGroupRow(group);
-  await backUpGroupKey(group); // which may have come before the group: see `followGroupKey`
+  await backUpGroupKey(group); // the key may have come before the group: see `followGroupKey`
 }
 
 /** The key of a group that comes from another device of the user may come before it or after it. */

@@ -51,7 +51,7 @@ export class UserContext {
   readonly loadingPromise: Promise<UserContext>;
   readonly #crossStoreChanges = new CrossStoreChanges(this);
   readonly #startUp = new StartUp(this);
-  /** An earlier copy that finished last would leave an outdated profile in the group. */
+  /** Copies the profile to each group in turn: an earlier copy that ended last would leave an outdated one. */
   readonly #groupUserSyncs = new KeyedQueue<DataContext>();
   #personalUserSubscription?: Subscription;
   #ownUserSubscription?: Subscription;
@@ -127,7 +127,7 @@ export class UserContext {
     if (existing) return existing;
     if (!hasIdForm(groupId)) throw new Error(`groupId is not a valid id: ${groupId}`);
     const dataContext = new DataContext(this, groupId);
-    // Stored first: whoever hears of the new id asks for its context.
+    // The context is stored before its id is told: whoever hears of that asks for it.
     this.groupDataContexts.set(groupId, dataContext);
     if (!this.groupIds().includes(groupId)) this.groupIds([...this.groupIds(), groupId]);
     return dataContext;
