@@ -117,8 +117,8 @@ export class DeviceLinks {
   }
 
   /**
-   * A device's newest link is the one to call: the one before may have died without a word. Nobody
-   * can take that one's place by passing on a link that the device meant for them.
+   * Notes the link as the one on which to call the device: the one before may have died without a word. A link that the
+   * device meant for another service, and that somebody passes on, takes no other's place.
    */
   #enrol({ socket, caller }: Link): void {
     if (!caller || !socket.connected) return;

@@ -124,7 +124,7 @@ export class Letters {
         isTaken = this.#hasRoom(parties, bytes) && this.#makeRoomOfSender(parties, bytes);
         if (isTaken) {
           this.#statements.insert.run(letter);
-          this.#bytes += bytes; // at once, since other letters may share the commit
+          this.#bytes += bytes; // counted at once: the next letter of the same commit needs it
         }
         addedBytes = this.#bytes - bytesBefore;
       });

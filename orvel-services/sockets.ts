@@ -49,7 +49,7 @@ export class Sockets {
     });
   }
 
-  /** The key for limits by address. */
+  /** The caller's address, by which limits count. */
   addressOf(socket: { request: IncomingMessage }): string {
     return this.#web.addressOf(socket.request);
   }

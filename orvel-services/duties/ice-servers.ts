@@ -20,7 +20,7 @@ export function iceServersOf({ stunUrls, turnUrls, turnSecret }: Settings): IceS
   return servers;
 }
 
-/** The form that a TURN server with a shared secret checks, without asking us. */
+/** A login that the TURN server can check by itself, since it knows the secret too. The name says when it ends. */
 function newTurnCredentials(secret: string) {
   const expiresAt = Math.floor(Date.now() / 1000) + CREDENTIAL_LIFETIME_SECONDS;
   const username = `${expiresAt}:${newToken(9)}`;

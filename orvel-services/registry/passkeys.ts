@@ -158,7 +158,7 @@ export function servePasskeys({ links, environment }: Service, registry: Registr
   });
 }
 
-/** We ask for none, and the library would fetch any revocation list that one of them names. */
+/** Refuses certificates, for which we do not ask: the library would fetch any revocation list that one names. */
 function refuseCertificates({ response }: RegistrationResponseJSON): void {
   const attestation = decodeAttestationObject(isoBase64URL.toBuffer(response.attestationObject));
   const format = attestation.get('fmt');

@@ -145,7 +145,7 @@ export class Registry {
     return { token, expiresIn: SESSION_SECONDS };
   }
 
-  /** A change of the email ends every session: it may have been changed because of one. */
+  /** The user's record, if the session is open. A new email ends all sessions: it may have been set in one. */
   inSession({ userId, token }: { userId: string; token: string }): RegistryRecord {
     const session = this.#sessionsByToken.get(token);
     const record = this.find(userId);
