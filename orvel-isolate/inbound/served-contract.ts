@@ -31,7 +31,7 @@ export interface ServedContract {
   readonly call: (...args: Required<Parameters<ContractProvider>>) => Promise<unknown>;
 }
 
-/** Callers choose the version, and a package can declare that it answers any number of them. */
+/** How many contract versions are kept for each build: a package can declare any number, and callers choose. */
 const MAX_KEPT_CONTRACTS = 100;
 const servedByKeyByBuild = new WeakMap<PackageBuild, BoundedMap<string, ServedContract>>();
 

@@ -27,7 +27,7 @@ const workers = new Set<ChildProcess>();
 let guard: Guard | undefined;
 
 export function endWithHost(worker: ChildProcess): void {
-  if (process.platform === 'win32') return; // there a process's children end with it anyway
+  if (process.platform === 'win32') return; // on Windows, a process's children end with it anyway
   workers.add(worker);
   tellWorkers();
   worker.once('exit', () => {
@@ -70,7 +70,7 @@ function startGuard(): Guard | undefined {
 
   const started: Guard = { input, waiting: [] };
   let isToolMissing = false;
-  input.on('error', () => {}); // it has ended, which its answers tell
+  input.on('error', () => {}); // the shell has ended, which its answers tell
   createInterface(answers)
     .on('line', (status) => {
       if (status === NOT_FOUND && !isToolMissing) {

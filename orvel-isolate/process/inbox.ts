@@ -29,7 +29,7 @@ export class Inbox {
     this.#handleSome();
   }
 
-  /** `shift` would move every element of a long list each time. */
+  /** Takes the first message that waits. `shift` would move every element of a long list each time. */
   #take(): () => void {
     const handle = this.#waiting[this.#handledCount++]!;
     if (this.#handledCount * 2 >= this.#waiting.length) {

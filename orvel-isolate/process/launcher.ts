@@ -46,7 +46,7 @@ function sandboxFlags({ maxHeapMegabytes }: IsolateLimits): string[] {
   ];
 }
 
-/** The host's end. */
+/** The host's end of the pipe to the package's process. */
 export function messagePipeOf({ stdio }: ChildProcess): Duplex {
   const pipe = stdio[MESSAGE_PIPE];
   if (pipe instanceof Duplex) return pipe;

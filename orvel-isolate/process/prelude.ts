@@ -9,8 +9,8 @@ type Listener = Parameters<WorkerScope['addEventListener']>[1];
 const { AsyncLocalStorage } = process.getBuiltinModule('node:async_hooks');
 const { Socket } = process.getBuiltinModule('node:net');
 /**
- * All that such a call leads to names it, also after its end and where the package has no context at hand. For the user's
- * own calls that would slow down each promise, and what they leave unnamed acts for the user all the same.
+ * The call by somebody else than the user for whom code is running. All that the call leads to names it, also after its
+ * end. The user's own calls have no id here, since it would slow down each promise.
  */
 const guestCalls = new AsyncLocalStorage<string>();
 const pipe = new Socket({ fd: MESSAGE_PIPE });
