@@ -134,12 +134,12 @@ export class StoreSync {
         await this.#correctClockWith(peer);
         const remote = this.#remote(peer);
         if (this.store.checkpoints.isEmpty()) {
-          await pullStartTables(this.#context, remote).catch(() => {}); // the log has them too
+          await pullStartTables(this.#context, remote).catch(() => {}); // these rows come with the log too
         }
         const since = this.store.log.latestAppliedAt();
         const isWhole = await puller.pull(remote, options);
         if (isWhole) noteReading(this.store, peer, since);
-        // The next profile of the device's user may have waited for this reading.
+        // A profile with a new key of the device's user may have been held until this device was read.
         if (nextKeysIn(this.store).has(peer.publicKey)) this.#retries.noteChangeOf('authority');
         return isWhole;
       });
@@ -152,7 +152,7 @@ export class StoreSync {
 
   /** Takes the new key of a peer that offers this store but may not read it here. */
   async fetchRekeyedProfile(peer: SyncPeer): Promise<void> {
-    this.#pullCount++; // it needs all that comes before anything is judged anew
+    this.#pullCount++; // counts as a pull: nothing is judged anew before all has come
     try {
       await fetchRekeyedProfile(this.#context, this.#remote(peer));
     } finally {
@@ -167,7 +167,7 @@ export class StoreSync {
     await this.settle(() => peer.pause());
   }
 
-  /** What decides who is in the group. A store that is begun anew takes it from the damaged one. */
+  /** The changes that decide who is in the group. A store that is begun anew takes them from the damaged one. */
   readGrants(): Change[] {
     return readGrants(this.#context);
   }
@@ -235,8 +235,8 @@ export class StoreSync {
   }
 
   /**
-   * What was written before the system time was set back, and has not left this device, is dated by when it
-   * was written. Waiting for the next device would let it overrule what others write until then.
+   * Corrects the dates of what was written before the system time was set back and has not left this device. Until the
+   * next device connects, it would overrule what others write.
    */
   async correctClock(): Promise<void> {
     if (!this.store.noticeSetBack()) return;
@@ -367,7 +367,10 @@ export class StoreSync {
     this.#settleSoon();
   }
 
-  /** A pull settles when it ends: after each page would be wasted work, and see conflicts that pass. */
+  /**
+   * Tries held changes again soon. A pull does that at its end: after each page it would be wasted, and see conflicts
+   * that pass.
+   */
   #settleSoon(): void {
     if (!this.#retries.isDue || this.#pullCount > 0 || this.#isSettleQueued) return;
     this.#isSettleQueued = true;
@@ -431,7 +434,7 @@ export class StoreSync {
   }
 }
 
-/** The same for a store that is not there, so that nobody learns which groups this device has. */
+/** Refuses a store to a stranger, whether or not it is here: nobody may learn which groups this device has. */
 export function storeNotShared(): Error {
   return new Refusal('This store is not shared with you');
 }

@@ -118,7 +118,7 @@ export class SyncEngine {
     for (const link of this.#linksSharing(storeId)) void link.pull(storeId);
   }
 
-  /** Tells that the recovery queue has changed. Maintenance empties it without a commit. */
+  /** Announces a change of the recovery queue that no commit announces: maintenance empties the queue without one. */
   noteRecoveryChange(): void {
     this.#recoveryRevision++;
     this.#statusChanged.notify();

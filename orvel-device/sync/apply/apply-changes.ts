@@ -36,7 +36,7 @@ export const TABLE_ORDER = [
   'PackageVersions',
 ];
 
-/** A record that is written here whenever it is being judged waits for the next pull. */
+/** How often a record is judged anew because it was written meanwhile. After that it waits for the next pull. */
 const MAX_CHECK_ROUNDS = 20;
 
 /** A page may name a thousand tables, and each is looked for and has a transaction of its own. */
@@ -44,7 +44,7 @@ export const TABLES_IN_A_TURN = 20;
 
 export interface Sender {
   readonly deviceId: string;
-  /** Only a Writer's device, or one of the user's own, vouches for changes that bear no signature. */
+  /** Whether the device is a Writer's or one of the user's own. No other vouches for changes that bear no signature. */
   readonly isWriter: boolean;
   /** Lets others run between two steps of the work that this causes. */
   readonly pause?: () => Promise<void>;

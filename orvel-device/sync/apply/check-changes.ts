@@ -16,7 +16,7 @@ export interface Verdict {
   /** The changes that were not stored here before. */
   arrivals: readonly Change[];
   accepted: Change[];
-  /** To be held. What is neither accepted nor waiting is dropped. */
+  /** The changes to be held. What is neither accepted nor waiting is dropped. */
   waiting: Change[];
   /** The row that the check passed, which it may have altered. */
   checkedRow?: Row;

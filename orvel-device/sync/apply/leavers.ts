@@ -38,7 +38,7 @@ export async function removeLeavers(context: SyncContext): Promise<void> {
           at: leaver.signedAt ?? 0,
         };
         const removal = { ...leaver, decision };
-        if ((await Outlook.of(dataContext)).isFutile(removal)) return; // they alone had let the user in
+        if ((await Outlook.of(dataContext)).isFutile(removal)) return; // without the leaver, nobody has let the user in
         await keepApprovals(dataContext, removal);
         await members.repeat(removal);
       });

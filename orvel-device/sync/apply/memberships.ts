@@ -29,13 +29,13 @@ import {
 /** Somebody who decides, or did, who may do what. */
 export interface GroupLeader {
   readonly key: string;
-  /** As it follows from all memberships together. */
+  /** The role that follows from all memberships together. */
   readonly role: GroupMemberRole;
-  /** As the stored rows have it. The two differ until those are written again. */
+  /** The role that the stored rows give. It differs from the other until those are written again. */
   readonly roleInForce: GroupMemberRole;
 }
 
-/** As long as they stay the same, no version of any row comes to stand or to fall. */
+/** The group's Admins and founder. While these and their roles stay the same, so does what counts of any row. */
 export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[]> {
   const { authority, leaders } = await Memberships.of(context, []);
   const { Admin, None } = GroupMemberRole;

@@ -15,7 +15,7 @@ export const LONGEST_ABSENCE_MS = 7 * 86_400_000;
 interface Readings {
   /** When the last reading from a device of each user began that came to the end of the store. */
   readonly begunByKey: BoundedMap<string, number>;
-  /** When it was last read from anybody. */
+  /** When the store was last read from anybody. */
   latestAt: number;
 }
 

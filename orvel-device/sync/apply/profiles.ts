@@ -39,7 +39,7 @@ export async function judgeProfile(
     const isOutdated = accepted.some((other) => compareChanges(other, change) > 0);
     try {
       if (isOutdated && !overrules(profile, stored, grantedKey)) {
-        // With another grant, it may be the true one.
+        // The profile is held back, not dropped: a later grant may show that it is the true one.
         if (profile && !isOfMember(profile, grantedKey)) refused.push(change);
       } else if (!profile && !stored) {
         undecided.push(change); // a forged delete could forestall a real profile
@@ -73,7 +73,7 @@ export async function judgeProfile(
   if (early) verdict.heldFromAnybody = [early];
 }
 
-/** The latest first: with it, those that it replaces need no check. */
+/** Sorts the latest profile first, so that those which it replaces need no check, and deletes last. */
 function deletesLast(a: Change, b: Change): number {
   return Number(a.op === 'delete') - Number(b.op === 'delete') || compareChanges(b, a);
 }

@@ -16,8 +16,8 @@ import { MembershipVersions } from './membership-versions';
 import type { GroupLeader, Memberships } from './memberships';
 
 /**
- * Of the refused versions of one record, so many are held in case their signers come to count. Anybody
- * who may write can make up thousands of signers, and what is held is judged again with every role.
+ * How many refused versions of one record are held, in case their signers come to count. Anybody who may write can make
+ * up thousands of signers, and what is held is judged again with every role.
  */
 const MAX_HELD_VERSIONS = 20;
 
@@ -42,7 +42,7 @@ export async function rankVersions(
   const waiting = new Set(verdict.waiting);
   const isVouchedFor = (change: Change) => options.isVouchedFor || !arrivals.includes(change);
 
-  // Not by the table's name: the random histories judge that table by rules of their own.
+  // The members' table is told by its check, since the random histories give that table rules of their own.
   const isOfMembers = (check as unknown) === checkGroupMember;
   const isElsewhere = (row?: Row) => isOfMembers && !!row && memberships.isElsewhere(row);
 

@@ -24,7 +24,7 @@ interface Due {
 export class Retries {
   readonly #context: SyncContext;
   readonly #dueByTableName = new Map<string, Due>();
-  /** For each ranked table, the leaders under whom its rows were last judged. */
+  /** The leaders under whom a ranked table's rows were last judged, by the table's name. */
   readonly #rankedUnder = new Map<string, string>();
   /** What is due in every table that turns out to have something unsettled. */
   #scopeOfAll: Due['scope'];
@@ -115,7 +115,7 @@ export class Retries {
     if (leaders) this.#rankedUnder.set(tableName, JSON.stringify(leaders));
   }
 
-  /** Absent when the table was ranked under the same ones already. */
+  /** The leaders under whom to rank the table again, or nothing if it was ranked under the same ones already. */
   async #newLeaders(tableName: string): Promise<GroupLeader[] | undefined> {
     const { userContext, dataContextId } = this.#context.dataContext;
     // To ask for its authority would open a group again that the user has just removed.

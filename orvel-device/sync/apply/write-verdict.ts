@@ -112,11 +112,11 @@ function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
   const row = acceptedRowOf(verdict);
   if (isUpToDate(verdict, row)) return;
   commit.writeFoldedRow(record, row);
-  // Without any new change, somebody's role may have altered the row, and with it the roles of others.
+  // The row may also have changed without a new change, by somebody's role. Other devices have nothing to fetch then.
   if (hasValid) commit.hasNewChanges = true;
 }
 
-/** Devices often write the same row, such as that of a built-in tool. */
+/** Whether the stored row needs no write: devices often write the same one, such as that of a built-in tool. */
 function isUpToDate({ record, accepted, hasValid }: Verdict, row: Row | undefined): boolean {
   const { rows, stored } = record;
   const isNew = accepted.length > 0 && !hasValid;

@@ -156,7 +156,7 @@ export class SyncLink {
   }
 
   async #sendNotice(store: string): Promise<void> {
-    // Without its page the notice still makes the peer ask, and the failure shows there.
+    // The notice goes out even if its page cannot be read: the peer then asks for it, and the failure shows there.
     const brought = await this.#pageToBring(store).catch(() => undefined);
     const appliedAt =
       brought?.page.through ?? (await this.#host.store(store)).store.log.latestAppliedAt();

@@ -10,8 +10,8 @@ import { Comparison } from './range-comparison';
 const START_TABLES = [...TABLE_ORDER, filesTableName];
 
 /**
- * For a new device. In the log of another, the apps in use come last, since they were changed last.
- * No checkpoint moves: whoever reads the log afterwards finds that these changes are here.
+ * Fetches what a new device needs to open the user's apps. Another device's log has the apps in use at its end, since
+ * they were changed last. No checkpoint moves: whoever reads the log afterwards finds that these changes are here.
  */
 export async function pullStartTables(context: SyncContext, remote: RemoteStore): Promise<void> {
   if (!(await isWritersDevice(context, remote.peer))) return;

@@ -39,8 +39,8 @@ interface Version extends Pick<FarChange, 'changeId' | 'createdAt' | 'appliedAt'
 }
 
 /**
- * If so, they are right and both clocks are behind. Only what is active on both devices tells, or one of the two could
- * date its changes anew and the other not.
+ * Whether the other device has any of these changes. If so, their dates are right and both clocks are behind. Only what
+ * is active on both devices tells, or one of the two could date its changes anew and the other not.
  */
 export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): Promise<boolean> {
   const ids = new Set(far.filter(({ isActive }) => isActive).map(({ changeId }) => changeId));
@@ -90,7 +90,7 @@ function writingTimes(
   return (time) => {
     // A change from after the correction is dated far ahead only because the version that it replaced was.
     const written = time > present + FAR_MS ? time - setBackMs : time;
-    // Where nobody can tell any more, it must overrule nothing that others have written since.
+    // A change whose time nobody can tell any more must overrule nothing that others have written since.
     if (written > present + FAR_MS) return lastRightTime || present;
     return Math.max(lastRightTime, Math.min(written, present));
   };
@@ -139,7 +139,7 @@ function rewriteRecord(
   commit.hasNewChanges = true;
 }
 
-/** What was signed again for a new key is as old as the row that it repeats. */
+/** The first version with this content: what was signed again for a new key is as old as the row that it repeats. */
 function firstSigned({ changeId }: Change, history: readonly Version[]): Version {
   const version = history.find((one) => one.changeId === changeId)!;
   const isRepeated = (one: Version) =>
@@ -171,7 +171,7 @@ function signAgain(
       if (stands) commit.writeFoldedRow(record, signed);
       return;
     }
-    // Its package has not been loaded yet, and the row cannot wait: readers would stop before it.
+    // The row's package has not been loaded yet, and the row cannot wait: readers would stop before it.
     if (!store.hasTable(tableName)) return;
     store.db.execSync(
       `UPDATE ${quoteIdentifier(tableName)} SET signedAt = ?, signature = ? WHERE signature = ?`,
@@ -181,7 +181,7 @@ function signAgain(
   return valueToText(signed);
 }
 
-/** A membership also tells when it was decided, which may not be after its signature. */
+/** Moves the time at which a membership was decided, which may not be after its signature. */
 function datedBy(row: Row, signedAt: number): Row {
   const { decision } = row as Partial<GroupMember>;
   if (!decision) return row;
