@@ -16,7 +16,7 @@ export interface ChangeContent {
 
 export interface Change extends ChangeContent {
   readonly changeId: string;
-  /** Only of a change that was made on this device. */
+  /** The transaction in which this device made the change, or null for a change from another device. */
   readonly transactionId: string | null;
 }
 

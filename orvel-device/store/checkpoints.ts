@@ -29,7 +29,7 @@ export class Checkpoints {
     ]);
   }
 
-  /** The latest of those positions before `time`, at which another device has written its log. */
+  /** The latest position before `time` that this device has reached in another's log. */
   latestBefore(time: number): number {
     const sql = `SELECT max(timestampAppliedLast) AS latest FROM DeviceSyncTracking
       WHERE timestampAppliedLast < ?`;

@@ -13,7 +13,7 @@ export interface CommitSummary {
   readonly recordIdsByTableName: ReadonlyMap<string, ReadonlySet<string>>;
   /** Whether other devices have something new to fetch. */
   readonly hasNewChanges: boolean;
-  /** Whether some of those were made on this device. */
+  /** Whether this device made some of the new changes. */
   readonly isLocal: boolean;
   /** The device that all of the new changes came from, if it was one. */
   readonly sourceDeviceId: string | undefined;
@@ -57,7 +57,7 @@ export class Commit implements CommitSummary {
     return this.#transactionId !== undefined;
   }
 
-  /** Answers the row as it was completed. */
+  /** Writes the row, and answers it with the fields that were filled in. */
   writeRow(record: RecordState, row: Row): Row {
     const { rows, stored } = record;
     const written = stored ? rows.updateSync(row) : rows.insertSync(row);
@@ -124,11 +124,11 @@ export class Commit implements CommitSummary {
       if (!active.includes(change)) log.supersede(change, now());
     }
     for (const held of record.held) {
-      // Stored anew when it is accepted: readers have gone past its old place in the log.
+      // A held change that is accepted is stored anew: readers have gone past its old place in the log.
       const isAccepted = active.some(({ changeId }) => changeId === held.changeId);
       if (isAccepted) {
         log.table.deleteChangesSync([held.changeId]);
-        this.sourceDeviceId = undefined; // it may have come from another device
+        this.sourceDeviceId = undefined; // the held change may have come from another device
       } else if (isDominated(held, active, isDatedBySigner)) log.supersede(held, now());
     }
     for (const change of added) {

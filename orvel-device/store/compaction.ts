@@ -23,8 +23,8 @@ const IS_KEPT = `tableName = '${MEMBERS_TABLE}' OR tableName = 'Packages' AND re
         AND present.path = '/' AND present.supersededAt IS NULL)`;
 
 /**
- * Others still have it active, since what has replaced it did not leave this device. With the plus, SQLite looks among
- * the record's changes, and not each time among all that are new.
+ * Finds superseded changes that other devices still have active, since what replaced them has not left this device. The
+ * plus makes SQLite look among the record's changes, and not each time among all that are new.
  */
 const STANDS_ELSEWHERE = `appliedAt <= ? AND EXISTS (SELECT 1 FROM ChangeTrackingV2 AS later
   WHERE later.tableName = ChangeTrackingV2.tableName AND later.recordId = ChangeTrackingV2.recordId
@@ -44,8 +44,8 @@ export async function compactDatabase(
 }
 
 /**
- * The space stays with the file, which fills it again. What others still go by stays too: its date may turn out to be
- * far ahead, and then that of its successor here must lie above it.
+ * Deletes superseded changes after a while; the file keeps their space, and fills it again. What other devices still go
+ * by stays too: its date may turn out to be far ahead, and then that of its successor here must lie above it.
  */
 export async function deleteOldHistory(store: TrackedStore, inTurn: InTurn): Promise<void> {
   const before = store.now() - KEPT_HISTORY_MS;

@@ -61,7 +61,7 @@ export function saveRecord(
   // Where roles decide which version stands, the later one may count for nothing.
   const isInVain = rows.isRanked && !stored && latest?.op === 'set';
   if (timeFromRow !== undefined && latest && timeFromRow < latest.createdAt && !isInVain) {
-    // Every other device would keep the later version, so this one does too.
+    // The later version stays here too, as on every other device.
     if (stored) return stored;
     throw new Error(`${nameOf(record)} has a later version than the one being saved`);
   }
@@ -84,7 +84,7 @@ export function saveRecord(
   return written;
 }
 
-/** Another edit may have been stored since the row was read, by another window or another person. */
+/** The stored row with the edited fields changed: others may have edited further ones since it was read. */
 function withUneditedFields(
   { rows, tableName, stored }: RecordState,
   given: Row,
@@ -126,8 +126,8 @@ function showShared(commit: Commit, record: RecordState): void {
 }
 
 /**
- * A new version of a stored row, for the other devices: also with what another version of the package, or of Orvel, has
- * written and this one cannot show. It would be gone there, where people see it.
+ * Adds to a row what another version of the package, or of Orvel, has written and this one cannot show. Left out, it
+ * would be gone on the devices where people see it.
  */
 export function withUnshownValues({ rows, stored, active }: RecordState, row: Row): Row {
   const folded = stored && !isWrittenWhole(rows) ? foldIfPossible(active) : undefined;
@@ -204,8 +204,8 @@ function justAbove(weakTime: number): number {
 }
 
 /**
- * The first value of a setting is somebody's choice like any later one. Only a device that has not
- * read from another yet may just lack the value that was chosen before.
+ * Whether a setting's first value counts as somebody's choice, as any later one does. Only a device that has not read
+ * from another yet may just lack the value that was chosen before.
  */
 function isDecision({ rows, tableName }: RecordState, options: SaveOptions): boolean {
   return isAsked(options) && tableName === VARIABLES_TABLE && !rows.store.checkpoints.isEmpty();
@@ -214,13 +214,14 @@ function isDecision({ rows, tableName }: RecordState, options: SaveOptions): boo
 function isRecordedByField(record: RecordState, { saveAsSnapshot }: SaveOptions): boolean {
   const { rows, tableName, stored, active } = record;
   if (wholeRowOf(active)?.op !== 'set' || staysOnDevice(tableName, stored)) return false;
-  // A whole row from a writer who has not heard of the newest reachability would clear it.
+  // A device's fields are recorded one by one: a whole row by a writer without its newest reachability would clear
+  // that.
   return tableName === DEVICES_TABLE || !(saveAsSnapshot || isWrittenWhole(rows));
 }
 
 /**
- * Other devices would read -Infinity as no value, and dates are stored and sorted as texts, in which
- * a year has four digits. What is stored already must not keep the rest of its row from being edited.
+ * Throws at a value that other devices would read as another: -Infinity, and dates whose year has more than four
+ * digits. One that is stored already must not keep the rest of its row from being edited.
  */
 function assertKeepsItsValues({ rows, stored }: RecordState, row: Row): void {
   for (const { name } of rows.metaData.fields) {
@@ -269,7 +270,7 @@ function fieldChange(
   const content = { op: 'set', path: fieldToPath(name), value: valueToText(value) } as const;
   const observedAt = record.tableName === DEVICES_TABLE ? observationTime(name, value) : undefined;
   if (observedAt !== undefined) {
-    // The newest one wins, whoever passes it on and when.
+    // Of a device's observations the newest wins, whoever passes it on and when.
     const change = localChange(commit, record, { ...content, createdAt: observedAt });
     if (!isDominated(change, record.active)) return change;
   }

@@ -22,7 +22,7 @@ export const SIGNED_TABLES: ReadonlySet<string> = new Set([
   'PackageVersions',
 ]);
 
-/** Several people sign their rows, and only some of them may overrule each other. */
+/** The tables whose rows several people sign, of whom only some may overrule each other. */
 const RANKED_TABLES = new Set(['Groups', MEMBERS_TABLE, 'Packages', 'PackageVersions']);
 
 /** The tables that a host reads whole at each start. Their rows are kept small, or it would not start any more. */

@@ -79,7 +79,7 @@ export class TrackedRows extends SQLDataSource {
     return this.#stateOf(recordId, this.getSync(recordId), live);
   }
 
-  /** Several in a few queries for all: with some for each, edits would take far longer to read than new rows. */
+  /** Reads several records with a few queries for all. With some for each, edits would take far longer. */
   readRecords(recordIds: readonly string[]): RecordState[] {
     if (recordIds.length === 1) return recordIds.map((recordId) => this.readRecord(recordId));
     const knownIds = this.#knownIdsOf(recordIds);
@@ -143,7 +143,7 @@ export class TrackedRows extends SQLDataSource {
     return row;
   }
 
-  /** Turned into the field's type. A value that cannot be counts as missing, as in older rows. */
+  /** The value turned into the field's type. One that cannot be counts as missing, as in older rows. */
   adapted(field: Field, value: unknown): unknown {
     const choices = [value, asStored(field, value), undefined, globalDefaultValues(field)];
     for (const choice of choices) {

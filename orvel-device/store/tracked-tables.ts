@@ -33,7 +33,7 @@ export async function findTable(
     : tableContainer.getFallbackTable(tableName);
 }
 
-/** The same, built; nothing when this device cannot have the table or does not sync it. */
+/** Opens the table of that name. Answers nothing when this device cannot have it or does not sync it. */
 export async function openTrackedTable(
   dataContext: DataContext,
   tableName: string,
@@ -45,7 +45,7 @@ export async function openTrackedTable(
   return { table, source };
 }
 
-/** The same, or nothing for a definition that cannot be built, which must not stop the rest of the store. */
+/** `openTrackedTable`, but a definition that cannot be built gives nothing: the rest of the store must go on. */
 export async function openIfBuildable(
   dataContext: DataContext,
   tableName: string,
