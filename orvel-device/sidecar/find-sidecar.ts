@@ -14,7 +14,7 @@ export function findSidecarBinary({ resourcesDir, devBinDir }: SidecarFolders): 
     .find((path) => existsSync(path));
 }
 
-/** The same everywhere: it is a script, which the application's own executable runs. */
+/** The sidecar's file name, the same on every platform: it is a script, which the application's own executable runs. */
 export function sidecarBinaryName(): string {
   return 'orvel-webrtc.cjs';
 }
