@@ -69,7 +69,7 @@ async function findVersion(
   loader: IPackageLoader,
   { packageId, contractId, version, toolName }: Schedule,
 ): Promise<number> {
-  await loader.catalogReady; // so the store's packages have loaded
+  await loader.catalogReady; // by then the store's packages have loaded
   const later = loader.contractRegistry
     .getProvidedVersions(contractId, packageId)
     .filter((each) => each >= version);
