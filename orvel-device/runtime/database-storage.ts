@@ -113,7 +113,7 @@ export class DatabaseStorage {
   async #secureGroups(): Promise<void> {
     const ownProfiles: OwnProfile[] = [];
     for (const { kind, dataContextId: groupId, bytes } of await this.#survey()) {
-      await nextTurn(); // there may be any number of them
+      await nextTurn(); // a user may have any number of stores
       if (this.#isDisposed) return;
       const group = this.#userContext.groupDataContexts.get(groupId);
       try {

@@ -169,7 +169,7 @@ export class DeviceRuntime {
     return true;
   }
 
-  /** All that knows the tables of the group's former file goes with it. */
+  /** Opens the group anew, and forgets all that knew the tables of its former file. */
   #reopenGroup(groupId: string): void {
     const { userContext } = this;
     const activeId = userContext.defaultDataContext().dataContextId;

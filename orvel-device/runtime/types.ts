@@ -30,7 +30,7 @@ export interface DatabaseFiles {
   setAside(file: { groupId: string } | 'chunks'): string;
   /** Answers where a new database of the chunks may be made, and deletes what an earlier try has left there. */
   clearNewChunks(): string;
-  /** Sets the chunks aside as above, with the new database in their place. */
+  /** Puts the new database of the chunks in the old one's place. Renames the old one, and answers its new path. */
   replaceChunks(): string;
 }
 
