@@ -23,7 +23,9 @@ export interface Signallers {
   defaultServiceOrigin?: string;
   /** Offers a signaller of this device's own to its network. */
   serveLocalSignaller(signaller: PairingSignaller): Promise<Resource>;
-  /** Reports the origin of each such signaller that answers, and finishes when all are tried. */
+  /**
+   * Reports the origin of each signaller that another device on the network offers, and finishes when all are tried.
+   */
   findLocalSignallers(signal: AbortSignal, onFound: (origin: string) => void): Promise<void>;
 }
 
