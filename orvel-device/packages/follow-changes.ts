@@ -172,7 +172,7 @@ export async function runSelectedVersion(
     return;
   }
   if (row.disabled || (await isFormerMember(dataContext)))
-    return void (await loader.loadPackage(row, { force: true })); // which stops it, and says why
+    return void (await loader.loadPackage(row, { force: true })); // stops the package, and says why
   const { activePackageVersionId } = getEffectivePackagePrefs(
     row,
     await readValidPackagePrefs(row, dataContext),
@@ -196,6 +196,6 @@ async function moveToRelease(dataContext: DataContext, packageId: string): Promi
   const release = findReleaseOf(await PackageVersions(dataContext).list({ packageId }), chosen);
   if (!release) return;
   const { packageVersionId: activePackageVersionId } = release;
-  const { pinned } = prefs; // passed on, since a pinned device otherwise keeps its version
+  const { pinned } = prefs; // without it, a pinned device keeps its version
   await updatePackagePrefs(packageId, { activePackageVersionId, pinned }, dataContext);
 }

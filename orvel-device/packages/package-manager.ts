@@ -267,7 +267,7 @@ export class PackageManager {
     });
   }
 
-  /** A Reader may store no build, and reloads what is stored. */
+  /** Installs the build in the package's folder. Does nothing for a Reader, who may store no build. */
   async #installFolder(packageId: string) {
     const dataContext = this.#dataContext;
     const deps = peekPackagesHost()?.installerDeps;
@@ -325,7 +325,7 @@ export class PackageManager {
       ? requireDataContext(this.#dataContext, fromDataContextId)
       : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
-    // Only the version that the row selects is copied, and updates in the personal store do not change the row.
+    // Selects the best version first: a copy gets the selected one, and updates in the personal store select none.
     if (!source.groupId) await activateBestEligibleVersion(source, { packageId });
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);

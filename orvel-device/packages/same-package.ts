@@ -10,7 +10,7 @@ export async function isPackageOfGroup(
   packageId: string,
   groupId: string,
 ): Promise<boolean> {
-  // Only the user puts a package into the personal store.
+  // Packages in the personal store may use any such folder: only the user can have put them there.
   if (!dataContext.groupId || dataContext.groupId === groupId) return true;
   const { userDataContext, groupDataContexts } = dataContext.userContext;
   for (const other of [groupDataContexts.get(groupId), userDataContext]) {

@@ -16,7 +16,7 @@ export const feedHttpClient: PackageHttpClient = {
 };
 
 async function download(url: string, maxBytes: number): Promise<Buffer> {
-  // `fetch` refuses it too, in words that quote the password.
+  // Refused here, since the words in which `fetch` refuses a login quote the password.
   if (withoutLogin(url) !== url) throw new Error("A feed's address cannot hold a login");
   const { ok, status, body } = await fetch(url, {
     signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),

@@ -88,7 +88,7 @@ export async function importExistingPackage(
   if (!packageId || !hasIdForm(packageId)) throw new Error(notAPackage(localPath));
   const name = options.displayName || info.name;
   return register(dataContext, deps, { packageId, name, localPath }, options, () => ({
-    // Without a name from the user the row keeps its own: the folder's would rename the app for the whole group.
+    // The row's name changes only if the user gives one: the folder's would rename the app for the whole group.
     ...(options.displayName && { name }),
     ...(description && { description }),
     ...(remoteRepo && { remoteRepo }),
@@ -162,7 +162,7 @@ async function register(
         getKeySeed: getKeySeed && (() => getKeySeed(packageId)),
       }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
-    // Only an Admin signs a row that selects a version: a Writer's signature could stop the app for everybody.
+    // A row that selects a version is left to Admins: a Writer's signature on it could stop the app for everybody.
     const isSelected = existing?.activePackageVersionId !== undefined;
     if (!isSelected || (await hasRole(dataContext, GroupMemberRole.Admin))) {
       const row: Unsigned<Package> = {

@@ -53,7 +53,8 @@ export async function installAndBuild(
   cwd: string,
 ): Promise<void> {
   try {
-    // Without the registry, npm would try it for each tool in turn, for minutes. Downloaded tools serve again.
+    // Asks first whether the registry answers: npm would try it for each tool in turn, for minutes. If not, tools
+    // downloaded before serve again.
     const ping = shell.exec('npm', ['ping', '--fetch-retries=0'], { cwd }).then(
       () => false,
       (error) => OFFLINE_CODE.test(errorMessage(error)), // some registries answer no ping

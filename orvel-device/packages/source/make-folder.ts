@@ -5,7 +5,7 @@ import type { IPackageInstallerDeps } from '../installer-deps';
 
 const UNFINISHED = '.unfinished-';
 
-/** Two at once would both want to take its place. */
+/** Makes one folder at a time at each place, which two would both want to take. */
 const folderTurns = new KeyedQueue();
 
 /**
