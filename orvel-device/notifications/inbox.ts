@@ -52,7 +52,7 @@ const actionSchema = z
 export class Inbox {
   readonly table: Table<NotificationRow>;
   readonly #userId: string;
-  /** A change saves the whole row that it has read, so two at once would undo each other. */
+  /** Runs changes one at a time: each saves the whole row that it has read, so two at once would undo each other. */
   readonly #turns = new KeyedQueue();
 
   constructor({ userId, userDataContext }: UserContext) {

@@ -258,7 +258,7 @@ export class NotificationsService {
       void learnPresentKeyInTurn(this.#userContext.userDataContext, fromUserId);
       throw new Error("Permission denied: the sender's key does not count in the group");
     }
-    // The signed profile goes before whatever name the record claims.
+    // The sender's name comes from their signed profile, if that has one, and not from the message.
     const fromName = toFromName(from.name);
     await this.#apply(
       fromName && !isNotificationRetraction(record) ? { ...record, fromName } : record,
