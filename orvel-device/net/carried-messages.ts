@@ -36,7 +36,7 @@ const CARRY_TIMEOUT_MS = 5000;
 
 const carrySchema = z.object({
   to: z.string(),
-  /** The user's, as others can show the same device id. */
+  /** The key of the device's user, since others can show the same device id. */
   toKey: z.string(),
   box: dataBoxSchema,
 });
@@ -132,7 +132,7 @@ export class CarriedMessages {
       link.sharedStoreIds.some((id) => from.sharedStoreIds.includes(id));
     const shown = this.#manager.getLinks().filter(isMeant);
     const owned = shown.filter(({ device }) => device.publicKey === toKey);
-    // Otherwise it may be under a new key. Only the device that is meant can open the box.
+    // All links with the device's id are tried if none has that key. Nobody else can open the box.
     const answers = (owned.length > 0 ? owned : shown).map(async (link) =>
       dataBoxSchema.parse(await call(link, DELIVER_CALL, box)),
     );

@@ -250,7 +250,7 @@ export class ConnectionManager {
     if (isKnown && !this.getLink(device.deviceId)) this.clockMismatches.note(device);
   }
 
-  /** The device's earlier link counts too: this one may wait a whole ping to take its place. */
+  /** The link to the device at the other end, maybe an earlier one: the new may wait a ping to take its place. */
   #linkOf({ verified, remoteDeviceInfo }: Connection): DeviceLink | undefined {
     const link = verified ? this.getLinkTo(remoteDeviceInfo) : undefined; // else only a claim
     return link?.isOwnedAs(remoteDeviceInfo) ? link : undefined;

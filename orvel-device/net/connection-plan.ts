@@ -30,7 +30,7 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     if (toDial.size < slots) toDial.add(device);
     return toDial.has(device);
   };
-  /** Answers whether a device was left out for want of a slot. */
+  /** Plans the connections that the store still needs. Answers whether one was left out for want of a slot. */
   const cover = (storeId: string, devices: readonly KnownDevice[]): boolean => {
     const sharers = sharersOf(storeId);
     const connected = devices.filter((device) => sharers.includes(deviceKeyOf(device)));

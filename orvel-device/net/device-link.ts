@@ -76,7 +76,7 @@ export class DeviceLink {
     return this.connection.localDeviceServerAddresses === undefined;
   }
 
-  /** Two devices can show the same id, since each listener tells its own to whoever asks. */
+  /** Whether the device is this user's, under this key. Its id does not tell: two devices can show the same one. */
   isOwnedAs({ userId, publicKey }: Pick<DeviceInfo, 'userId' | 'publicKey'>): boolean {
     return this.device.userId === userId && this.device.publicKey === publicKey;
   }

@@ -51,7 +51,7 @@ export class LanDiscovery {
     this.#residentsByHost.set(hostname, { deviceId, address });
   }
 
-  /** Always the whole range: a neighbour may have been asleep, or a packet lost, the time before. */
+  /** Looks for devices at every address: a neighbour may have been asleep, or a packet lost, the time before. */
   scan(): Promise<void> {
     this.#scan ??= this.#scanOnce()
       .catch((error) => console.error('LAN scan failed:', error))

@@ -79,7 +79,7 @@ function dispensableFor(
   );
 }
 
-/** Counts the other links of the store that the link shares and that has the fewest. */
+/** How many other links the least connected store has, of those that the link shares. */
 function countOtherRoutes(link: DeviceLink, links: readonly DeviceLink[]): number {
   const others = links.filter((other) => other !== link);
   const counts = link.sharedStoreIds.map(

@@ -57,7 +57,7 @@ export class MeshMetrics {
 
   /** Lets the connection's handshake decide the attempt. Takes its `onHandshakeObserved`. */
   bind(connection: Connection, attempt: ConnectionAttempt): void {
-    // A client is authenticated before it has rated the server: its dialler settles the attempt.
+    // The server's handshake ends the attempt. A client has yet to rate the server then, so its dialler does that.
     const isServer = attempt.direction === 'incoming';
     connection.onHandshakeObserved = (stage, error) => {
       this.stage(attempt, stage);
@@ -68,7 +68,7 @@ export class MeshMetrics {
     if (isServer) connection.onEnded(() => this.settle(attempt, 'abandoned'));
   }
 
-  /** Only the first outcome of an attempt counts. */
+  /** Notes how an attempt has ended. Only its first outcome counts. */
   settle(
     attempt: ConnectionAttempt,
     outcome: Exclude<AttemptOutcome, 'pending'>,

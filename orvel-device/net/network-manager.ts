@@ -215,7 +215,7 @@ export class NetworkManager {
     const { localDevice, directory } = this.#connections;
     const { userId, publicKey } = localDevice;
     for (const deviceId of await cloud.call(OWN_DEVICES_CALL, undefined)) {
-      if (await directory.findDevice(deviceId, userId)) continue; // perhaps by what the one before has sent
+      if (await directory.findDevice(deviceId, userId)) continue; // known by now, perhaps from the device before it
       await this.#dialOnRequest({ deviceId, userId, publicKey, storeIds: [], addresses: [] });
     }
   }

@@ -86,7 +86,7 @@ export class StoreDirectory {
     return this.#changeListeners.add(listener);
   }
 
-  /** The personal store first. */
+  /** All of the user's stores, the personal one first. */
   dataContexts(): DataContext[] {
     return [this.#userContext.userDataContext, ...this.#groups()];
   }
