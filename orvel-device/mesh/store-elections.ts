@@ -122,7 +122,7 @@ export class StoreElections {
       try {
         await this.#exchangeWith(neighbour, REPORT_TIMEOUT_MS);
       } catch {
-        this.#infosByNeighbour.delete(neighbour); // which makes it a partner
+        this.#infosByNeighbour.delete(neighbour); // a neighbour without a report counts as a partner
       }
     });
     await Promise.all(exchanges);

@@ -66,7 +66,7 @@ export class StoreReads {
     if (!isGroup) return false;
     const profiles = Users(userContext.getDataContext(storeId));
     for (const ownerId of ownerIds) {
-      // Only a member has a signed profile there, and nobody who was merely invited.
+      // A signed profile in the group shows a member: somebody who was merely invited has none there.
       if ((await profiles.get(ownerId))?.signature) return true;
     }
     return false;
