@@ -7,7 +7,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { Throttle } from '../../sdk/util/throttle';
 import { BUILT_IN_SOURCES, packageSourcesOf } from './sources';
 
-// The shortest pause between two changes. Each makes every chip on screen ask again.
+// The shortest pause between two reports of a change. Each makes every chip on screen ask again.
 const CHANGE_INTERVAL_MS = 250;
 
 /** Tells when a mentionable record may have changed, and which triggers the sources declare. */
@@ -19,7 +19,7 @@ export class MentionWatch {
   readonly #subscriptionsByTableName = new Map<string, Subscription>();
   /** Subscriptions to the list of groups, and to the packages of each store. */
   #sourceSubscriptions: ObservableSubscription[] = [];
-  /** A package's state changes often, as its worker comes and goes; its sources seldom do. */
+  /** The followed sources, as text. Packages report changes often, but seldom of their sources. */
   #sourcesStamp = '';
   #isDisposed = false;
 
