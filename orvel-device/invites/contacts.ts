@@ -66,13 +66,13 @@ export async function presentIdentityOf(
   if (!record || record.publicKey === identity.publicKey) return identity;
   if (!keySucceeds(record, identity.publicKey)) return identity;
   const { publicKey, publicBoxKey } = record;
-  // Of two groups that know somebody under different keys, one may show a false person.
+  // Groups may know somebody under different keys, and one of them may show a false person.
   const rival = await findUserOnRecord(personal, userId, publicKey);
   if (rival?.publicKey !== publicKey) return identity;
   return { userId, publicKey, publicBoxKey, displayName, ...anchorFields(record) };
 }
 
-/** A signed profile says more than an invite does; what a handshake left says less. */
+/** Stores a person as an invite presents them. A signed profile stays as it is, since it says more. */
 async function noteProfile(personal: DataContext, identity: InviteIdentity): Promise<void> {
   const users = Users(personal);
   const invited = identityToUser(identity);

@@ -15,7 +15,8 @@ import type { Network } from '../net/managers';
 export const INVITE_CALL = 'invites.deliver';
 
 const ANSWER_TIMEOUT_MS = 15_000;
-// A neighbour answers well within it. A slower dial goes on, and its link brings the next try.
+// How long a dial is waited for. A neighbour answers well within that. A slower dial goes on, and its link brings the
+// next try.
 const DIAL_PATIENCE_MS = 2000;
 const MAX_DIALLED_DEVICES = 8;
 
@@ -36,13 +37,13 @@ export class Courier {
   async deliver(box: DataBox, recipient: InviteIdentity): Promise<boolean> {
     if (await this.handOver(box, recipient)) return true;
     if (await this.#mailbox.post(envelopeOf(box, recipient), recipient)) return true;
-    // Not waited for. The next try goes to the new key, if there is one.
+    // Looks in the background for a new key of the recipient, to which the next try would go.
     const { userDataContext } = this.#network.connectionManager.userContext;
     void learnPresentKeyInTurn(userDataContext, recipient.userId);
     return false;
   }
 
-  /** To each connected device of theirs, since those may be out of touch with one another. */
+  /** Sends the message to all connected devices of the recipient, which may be out of touch with one another. */
   async handOver(box: DataBox, recipient: InviteIdentity): Promise<boolean> {
     const envelope = envelopeOf(box, recipient);
     const deliveries = this.#linksTo(recipient).map(async ({ connection }) => {
@@ -55,7 +56,7 @@ export class Courier {
     return Promise.any(deliveries).catch(() => false);
   }
 
-  /** Looks for a way to one of their devices, and completes when there is one or patience ends. */
+  /** Looks for a way to one of the recipient's devices, and completes when there is one or patience ends. */
   async reach(recipient: InviteIdentity, { mayScan }: { mayScan: boolean }): Promise<void> {
     if (this.#linksTo(recipient).length > 0) return;
     const search = this.#search(recipient, mayScan);
@@ -75,7 +76,7 @@ export class Courier {
     await Promise.any(dials).catch(() => (mayScan ? networkManager.scanNeighbours() : undefined));
   }
 
-  /** By the key too: anybody can shake hands under a user id that we have no record of. */
+  /** The links to a person's devices, by user id and key: anybody can shake hands under an unknown user id. */
   #linksTo({ userId, publicKey }: InviteIdentity): DeviceLink[] {
     return this.#network.connectionManager
       .getLinks()

@@ -22,7 +22,7 @@ export async function inviteDirectly(
   const { userContext, rows } = context;
   const group = await groupToInviteTo(userContext, groupId, role);
   const personal = userContext.userDataContext;
-  await learnPresentKey(personal, userId); // what is sealed for an earlier key, they cannot open
+  await learnPresentKey(personal, userId); // the contact could not open what is sealed for an earlier key
   const contact = await findUserOnRecord(personal, userId);
   if (!contact?.publicKey) throw new Error('Contact not found');
   const { name, publicKey, publicBoxKey } = contact;
@@ -48,11 +48,12 @@ export async function inviteDirectly(
       `${name || userId} is already ${standing} this group, as ${getRoleLabel(heldRole)}`,
     );
   }
-  // They have not answered in time, or were removed before.
+  // An earlier invite ends here: the invited person has not answered in time, or was removed since.
   if (earlier) await revoke(context, earlier);
 
   const nonce = newInviteNonce();
-  // First, or somebody could be in by an invite of which nobody ever hears: `renewInvites` writes one that was cut short.
+  // The row comes before the role, or somebody could be in by an invite that nobody hears of. `renewInvites` writes one
+  // that was cut short.
   const invite = await rows.add({
     inviteId: inviteIdOf.issued(nonce),
     direction: 'out',

@@ -32,7 +32,7 @@ export const inviteIdOf = {
 
 /** The personal `Invites` table. */
 export class InviteRows {
-  /** For lists, and for writing. Whatever acts on a row takes it from `get`. */
+  /** The table itself, for lists and for writing. To act on a single row, read it with `get`. */
   readonly table: Table<Invite>;
   readonly #personal: DataContext;
   readonly #turns = new KeyedQueue();
@@ -42,7 +42,7 @@ export class InviteRows {
     this.table = Invites(userDataContext);
   }
 
-  /** Whatever reads a row in order to change it takes turns, or a single-use link could serve two. */
+  /** Runs work that reads and changes rows, one after another: a single-use link could otherwise serve two. */
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     return this.#turns.run('rows', work);
   }
@@ -134,7 +134,7 @@ export function isFrom({ counterpart }: Invite, sender: InviteIdentity): boolean
   );
 }
 
-/** Also once it has expired: the answer was given in time, and may have been long on its way. */
+/** Whether an answer still counts. It does for an expired invite: it may have been long on its way. */
 export function isUndecided({ status }: Invite): boolean {
   return status === 'pending' || status === 'expired';
 }
@@ -143,7 +143,7 @@ export function isOverdue({ expiresAt }: Invite): boolean {
   return expiresAt.getTime() <= Date.now();
 }
 
-/** It gives the role at once. */
+/** Whether the user has invited a certain person, who got the role at once. */
 export function isDirectByUser({ direction, mode }: Invite): boolean {
   return direction === 'out' && mode === 'direct';
 }

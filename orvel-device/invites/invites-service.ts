@@ -105,10 +105,10 @@ export class InvitesService {
   async #receive(envelope: unknown): Promise<boolean> {
     if (this.#isDisposed) return false;
     const received = await openMessage(this.context, envelope).catch(logRefusal);
-    if (!received) return false; // it may be sealed for a key that only another device has
+    if (!received) return false; // perhaps sealed for a key that only another device has
     const { sender } = received;
     try {
-      // Their anchors may yet confirm a new key, or the user may delete a false record.
+      // Under an unknown key the message waits: anchors may yet confirm it, or the user may delete a false record.
       await assertKeyOnRecord(this.context.userContext.userDataContext, sender);
     } catch {
       return false;

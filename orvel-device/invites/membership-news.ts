@@ -25,7 +25,7 @@ export function announceMembershipNews(
 ): () => Promise<void> {
   const { userId, userDataContext } = userContext;
   const source = { groupId: userId };
-  // In turn: a notification that came after its retraction would stay.
+  // Runs one step after another: a notification that came after its retraction would stay.
   const turns = new KeyedQueue();
   const inTurn = (announce: () => Promise<unknown>) => {
     turns
@@ -54,7 +54,8 @@ export function announceMembershipNews(
     if (!userContext.groupIds().includes(groupId)) return;
     const store = userContext.getDataContext(groupId);
     const link = `identity/groups/${groupId}`;
-    // The row alone proves nothing: a founder's role outlives it, and a role can end with that of whoever gave it.
+    // The group's authority tells, not the row: a founder's role outlives that, and a role can end with that of whoever
+    // gave it.
     if ((await authorityOf(store)).roles.get(userId)) return retractLosses(link);
     const own = (await membershipOf(store, userId)) ?? lost;
     if (!own || hasLeft(own)) return;
@@ -86,7 +87,7 @@ export function announceMembershipNews(
   const subscriptions = [
     Invites(userDataContext).dataChanged.subscribe(({ op, source: origin, dataObject: invite }) => {
       if (op === 'delete' || invite.direction === 'out') return;
-      // The device that wrote the row tells all of them.
+      // A row from another device is passed over: that one tells all of the user's devices.
       if (origin !== 'remote') inTurn(() => followInvite(invite));
       // An approval brings the membership along, and writes it without an event.
       const { groupId, status } = invite;

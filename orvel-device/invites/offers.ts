@@ -45,7 +45,7 @@ export async function takeApproval(
     await join(context, approval);
     await rows.resolve(row, 'accepted', { role: membership.role }, ASKED);
   } catch (error) {
-    // It becomes a direct invite, which the user can accept once the obstacle is gone.
+    // The offer becomes a direct invite, which the user can accept once the obstacle is gone.
     const offer = { mode: 'direct', recipientUserId: undefined, payload: box } as const;
     const note = toNote(errorMessage(error));
     await rows.reopen(row, { ...offer, expiresAt: directInviteExpiry(), note }, UNASKED);
@@ -80,7 +80,7 @@ async function holdDirectInvite(
   return HANDLED;
 }
 
-/** Only the user's answer makes room: a sender can revoke an invite. */
+/** Whether there is room for a stranger's invite. Revoked ones count, or a sender could make room by revoking. */
 async function hasRoomForStranger({ userContext, rows }: InviteContext): Promise<boolean> {
   const unanswered = await rows.table.list({
     direction: 'in',

@@ -45,7 +45,7 @@ export class Outbox {
     return sentCount;
   }
 
-  /** For a device that has just connected. What is unanswered goes again: a mailbox may lose it. */
+  /** Sends all that waits for a user who has just connected, and again what is unanswered: a mailbox may lose it. */
   async sendTo(userId: string): Promise<void> {
     const { table } = this.#rows;
     const queued = await table.list({ deliveryState: 'queued' });

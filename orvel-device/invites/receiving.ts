@@ -52,7 +52,7 @@ async function isContactsBoxKey({ userContext }: InviteContext, publicBoxKey: st
   return user !== undefined && isWelcome(personal, user);
 }
 
-/** Within its turn. */
+/** Does what a message asks for. Call it inside `inTurn`. */
 export function applyMessage(
   context: InviteContext,
   { message, sender, box }: ReceivedMessage,
@@ -69,7 +69,7 @@ export function applyMessage(
   }
 }
 
-/** To a request of the user's, or to a direct invite in either direction. */
+/** Takes somebody's answer to a request of the user's, or to a direct invite in either direction. */
 async function takeAnswer(
   context: InviteContext,
   answer: InviteAccepted | InviteDecline,
@@ -126,7 +126,7 @@ async function takeDecline(
 ): Promise<Outcome> {
   const note = reason && toNote(reason);
   if (row.direction === 'in' && row.mode === 'direct') {
-    // Also after the user's acceptance, which may have crossed it: the membership is gone either way.
+    // An acceptance is withdrawn too, since it may have crossed this message: the membership is gone either way.
     const hasStood = row.status === 'pending' || row.status === 'accepted';
     if (hasStood) await context.rows.resolve(row, 'revoked', { note }, ASKED);
   } else if (isUndecided(row)) {

@@ -34,7 +34,7 @@ async function renewIfOutdated(context: InviteContext, inviteId: string): Promis
   const { roles } = await getGroupAuthority(userContext, groupId);
   const ownRole = roles.get(userContext.userId) ?? GroupMemberRole.None;
   if (ownRole < Math.max(GroupMemberRole.Admin, role)) return;
-  // Without a letter, the program had ended before it gave the role.
+  // A letter is written once the role is given. With a letter and no role, the person was removed since.
   const isRemoved = row.payload && !roles.get(counterpart.userId);
   if (isRemoved) return;
   const earlier = readOffer(context, row);

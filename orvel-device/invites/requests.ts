@@ -23,7 +23,7 @@ import { roleOf } from './membership';
 import { DEFERRED, HANDLED, type Outcome } from './outcome';
 import { isRevoked, REVOKED } from './revoking';
 
-/** By one link. Whoever has it can make up identities without end. */
+/** How many people may ask to join by one link in a day: whoever has the link can make up identities without end. */
 const MAX_REQUESTS_A_DAY = 200;
 const DAY_MS = 86_400_000;
 
@@ -48,7 +48,7 @@ export async function takeRequest(
   const earlier = isLinksOwn ? link : await rows.findRequest(nonce, sender);
   if (earlier?.status === 'pending') return approveIfOpen(context, earlier, link);
   const isAnswered = earlier && !(await isOutSince(userContext, earlier, sender));
-  if (isAnswered && earlier.payload) return { reply: earlier.payload }; // it may have been lost
+  if (isAnswered && earlier.payload) return { reply: earlier.payload }; // the first answer may have been lost
   const refusal = await whyRefused(context, link, sender);
   if (refusal || isAnswered) {
     const { payload } = await declineOf(context, { counterpart: sender, nonce }, refusal);

@@ -48,7 +48,7 @@ export async function takeBack({ userContext }: InviteContext, invite: Invite): 
   await members.endInvite({ groupId, userId, publicKey }, nonce);
 }
 
-/** By itself, or with all links that the user had made until then. */
+/** Whether the invite was revoked, by itself or with all links that the user had made until then. */
 export async function isRevoked(
   { userContext }: InviteContext,
   { status, epoch }: Invite,
