@@ -15,7 +15,7 @@ import { readResponseTextCapped } from '../../sdk/util/response-text';
 import { mayReachHost } from '../net/loopback-only';
 import { registriesAmong, serviceAnchor } from './service-anchor';
 
-// A handshake is waiting, and has thirty seconds in all.
+// How long an anchor may take to answer. A handshake waits for it, and has thirty seconds in all.
 const TIMEOUT_MS = 10_000;
 const MAX_DOCUMENT_BYTES = 64 * 1024;
 const MAX_REGISTRY_VIEW_BYTES = 256 * 1024;

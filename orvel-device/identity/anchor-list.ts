@@ -103,7 +103,8 @@ async function publishAtService(account: Account, anchors: AnchorRef[]): Promise
   const { publicKey } = account.keys;
   const document = (await readRegistry(requireServiceAnchor().url, userId))?.document;
   if (!document?.keys.some((entry) => entry.publicKey === publicKey)) {
-    // The owner can leave a service at which somebody else has taken the account.
+    // A list without the service passes: its owner must be able to leave one at which somebody else has taken the
+    // account.
     if (!anchors.some(isServiceAnchor)) return;
     throw new Error("The key registry does not hold this account's current key");
   }

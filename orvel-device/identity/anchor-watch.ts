@@ -113,7 +113,7 @@ export async function checkOwnAnchors(
       userContext,
     );
     if (notice) {
-      unknownKeys.delete(publicKey); // it is settled, and too late for a warning
+      unknownKeys.delete(publicKey); // the notice settles this key: a warning would come too late
     } else {
       const claim = { dataContext: userContext.userDataContext, userId, presentedKey: publicKey };
       await warnOfRecovery(claim, keys.publicKey);
@@ -125,7 +125,7 @@ export async function checkOwnAnchors(
   // Binding an email had to wait for the user to name the service at their https anchors.
   const isNamed = documents.some((document) => document.anchors.some(isServiceAnchor));
   if (isNamed && !anchors.some(isServiceAnchor)) {
-    await addServiceAnchor(account).catch(() => {}); // it is tried again at the next check
+    await addServiceAnchor(account).catch(() => {}); // tried again at the next check
   }
   return views;
 }

@@ -35,7 +35,7 @@ export async function contestRecovery(
 
   const sendTo = (url: string) =>
     callRegistry(CONTEST_CALL, signed, url).catch((error) => {
-      if (!anchors.some((anchor) => anchor.url === url)) return; // it need not know the account
+      if (!anchors.some((anchor) => anchor.url === url)) return; // other registries need not know the account
       throw new Error(
         `Only devices that connect to this one will hear of the contest; try again. ${errorMessage(error)}`,
       );

@@ -39,7 +39,7 @@ export async function recoverKey(
 
   await publishKey(heeded, userId, { entry, secretKey: keys.secretKey }, publication);
   await host.setStagedKey(userId, { secretKey: keys.secretKey, issuedAt, anchors });
-  await host.signIn(userId, keys.secretKey); // which begins with `finishRecovery`
+  await host.signIn(userId, keys.secretKey); // signing in begins with `finishRecovery`
   return { publicKey, committed: true, warnings };
 }
 

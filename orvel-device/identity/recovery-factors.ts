@@ -62,7 +62,7 @@ export async function passkeyRegisterStart(account: Account, origin: string) {
   const request = { ...signedRequest(account, signPasskeyRegister), origin };
   const { options } = await callRegistry(PASSKEY_BIND_START_CALL, request);
   if (await isServiceOnRecord(account)) return { options };
-  // Saved only half-way, as an email may be: its authenticator would refuse to make another.
+  // No passkey is excluded: for one that was saved only half-way, the authenticator would refuse to make another.
   return { options: { ...options, excludeCredentials: [] } };
 }
 

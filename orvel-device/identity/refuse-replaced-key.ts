@@ -5,7 +5,7 @@ import { withTimeout } from '../../sdk/util/timers';
 import { readRegistry } from './anchor-fetcher';
 import { serviceAnchor } from './service-anchor';
 
-// Someone is waiting, and may well be offline.
+// How long to wait for the answer: somebody is at the window, and may well be offline.
 const TIMEOUT_MS = 4000;
 
 const REPLACED =

@@ -68,11 +68,11 @@ export async function inheritFromRetiredKeys(
     if (left?.forPublicKey === keys.publicKey) {
       const secretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
       const personal = userContext.userDataContext;
-      // Only at the first start under the new key: later, the user's other devices bring links of theirs.
+      // The old key's links are closed at the first start under the new one. Later, other devices bring theirs.
       const isKept = (await readRetiredKeys(personal, keys.secretKey)).includes(secretKey);
       if (!isKept) await closeBroughtLinks(userContext, hydrateKeys(secretKey).publicKey);
       await keepRetiredKey(personal, secretKey);
-      await sealAnew(account); // each group keeps a copy of what the personal store has for it
+      await sealAnew(account); // first the personal store's secrets, which the groups keep copies of
       if (await inheritGroups(account, secretKey)) await updateVariable(variable, () => null);
     }
     await settleRetiredKeys(account, credentialStore);
