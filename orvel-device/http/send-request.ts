@@ -73,7 +73,7 @@ function allowedUrl(
   );
 }
 
-/** The library says only "fetch failed", and keeps the reason as the cause. */
+/** Puts the reason into a failure's text: the library says only "fetch failed", and keeps the reason as the cause. */
 function explained<Result>(work: Promise<Result>, url: URL, signal: AbortSignal): Promise<Result> {
   return work.catch((error) => {
     signal.throwIfAborted();
