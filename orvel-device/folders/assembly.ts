@@ -201,7 +201,7 @@ export class Assembly {
   }
 }
 
-/** The same for every spelling of a path, and of one length whatever the path's. */
+/** The name of a path's partial file: the same for every spelling of the path, and always of one length. */
 export function partialNameOf(relPath: string): string {
   const { parentNames, name } = splitPath(relPath);
   return blockHashOf(Buffer.from([...parentNames, name].join('/').normalize()));

@@ -21,7 +21,7 @@ const GEAR = Int32Array.from({ length: 256 }, (_, byte) =>
 export class BlockCutter {
   readonly #buffer = Buffer.allocUnsafeSlow(2 * LOCAL_FOLDERS_CHUNK_MAX);
 
-  /** Other work has its turn at every read. */
+  /** Cuts the file into blocks. Other work has its turn at every read. */
   async cut(file: FileHandle, signal: AbortSignal): Promise<LocalFolderBlock[]> {
     const buffer = this.#buffer;
     const blocks: LocalFolderBlock[] = [];

@@ -59,7 +59,7 @@ export class FolderGrants {
     return (await this.active()).filter((grant) => grant.groupId === groupId);
   }
 
-  /** Revoked ones too. Another package's grant is as good as none. */
+  /** Finds a grant that the caller may use, also once it was revoked. Another package's is as good as none. */
   async find(caller: FolderCaller, grantId: string): Promise<LocalFolderGrant | undefined> {
     const grant = await LocalFolderGrants(this.#personal).get(grantId);
     return grant && (await mayUseGrant(caller, grant)) ? grant : undefined;

@@ -26,7 +26,7 @@ export class Indexing {
   readonly #failures: { relPath: string; error: unknown }[] = [];
   /** The indexed files that this run has yet to meet. Whatever is left at the end has gone from the disk. */
   #unseenByPath = new Map<string, FileStamp>();
-  /** Two names that differ only in how their accents are composed would share a row. */
+  /** The paths indexed in this run. Two names that differ only in how their accents are composed would share a row. */
   readonly #seenPaths = new Set<string>();
   readonly #unrecorded: IndexedFile[] = [];
   #unrecordedBlocks = 0;

@@ -140,7 +140,7 @@ export class LocalFolders {
 
   async index({ grantId, relPath = '' }: Input<'index'>, caller: FolderCaller): Output<'index'> {
     await this.#assertWritable({ grantId, relPath }, caller);
-    // Last, or a revocation could come between the check and the job that it must cancel.
+    // The grant is checked last, or a revocation could come between the check and the job that it must cancel.
     const grant = await this.grants.require(caller, grantId, 'write');
     const queue: Queue = (task) => this.#lines.run(grantId, task);
     const jobId = this.jobs.start(grant, 'index', (job) =>

@@ -21,7 +21,7 @@ export interface Descent {
 
 const DESCRIPTORS = '/proc/self/fd';
 const HAS_DESCRIPTOR_PATHS = process.platform === 'linux' && existsSync(DESCRIPTORS);
-// Without `O_NONBLOCK`, opening a pipe would wait for a writer.
+// `O_NONBLOCK` is for pipes: opening one would otherwise wait for a writer.
 const READ_FLAGS = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 /** Runs `use` on the folder that these names lead to from the root. */
@@ -118,7 +118,7 @@ export class OpenFolder {
     }
   }
 
-  /** The number of a disk may change each time it is mounted, but is never that of the folder above. */
+  /** Whether a disk is mounted at this folder: its number then differs from that of the folder above. */
   async isMountPoint(): Promise<boolean> {
     const [own, above] = [await this.stat('.'), await this.stat('..')];
     return own?.dev !== above?.dev;

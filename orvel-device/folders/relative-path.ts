@@ -55,7 +55,7 @@ const REASONS_BY_CODE: Readonly<Record<string, string>> = {
   ENAMETOOLONG: 'the name is too long',
 };
 
-/** The system's own text names paths that mean nothing to the caller, or are not its business. */
+/** Says in our own words what failed at the path: the system's text names paths that are not the caller's. */
 export function failureAt(relPath: string, error: unknown): unknown {
   const code = systemCodeOf(error);
   return code ? new Error(`"${relPath}": ${REASONS_BY_CODE[code] ?? code}`) : error;

@@ -95,7 +95,7 @@ async function copyFile(from: Place, to: Place, stats: BigIntStats): Promise<voi
   const { handle } = await folder.openFile(name);
   const copy = await open(pathOf(to), NEW_FILE, 0o600);
   try {
-    await writeFile(copy, handle.createReadStream()); // which closes the source
+    await writeFile(copy, handle.createReadStream()); // also closes the source
     const statsAfter = await folder.stat(name);
     if (!statsAfter || !isSameStamp(stampOf(stats), stampOf(statsAfter))) {
       throw new Error(`"${folder.relPathOf(name)}": it changed while it was copied`);

@@ -39,7 +39,7 @@ export interface TreeWatchOptions {
 
 /** Tells what changes in a folder and all below it. A folder is watched before it is read, to miss nothing. */
 export class TreeWatch {
-  /** All share one queue of events, so a busy folder can cost another its own. */
+  /** The watches that are running. All share one queue of events, so a busy folder can cost another its own. */
   static readonly #running = new Set<TreeWatch>();
   static #eventsInTurn = 0;
 
@@ -227,7 +227,7 @@ export class TreeWatch {
     }
   }
 
-  /** Reports a failure, but not that an entry has gone or become a link: the look at the folder above tells that. */
+  /** Reports a failure. That an entry has gone, or become a link, is none: the folder above tells it. */
   #fail(error: unknown): void {
     if (isMissing(error) || error instanceof PathRefusal || this.#isStopped) return;
     this.#options.onError(error);
