@@ -57,7 +57,7 @@ export class ChunkDatabase {
     if (this.#connection) return this.#connection;
     const closeCount = this.#closeCount;
     const key = await this.#options.getDbSecret();
-    // Going on would bring back a file that has just been set aside.
+    // Closed meanwhile: going on would bring back a file that has just been set aside.
     if (closeCount !== this.#closeCount) throw new Error('Chunk database not open');
     this.#connection ??= this.#connect(key);
     return this.#connection;

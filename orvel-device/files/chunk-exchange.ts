@@ -93,7 +93,7 @@ export class ChunkExchange {
     return bytes;
   }
 
-  /** Rows are passed on from device to device, chunks are not: the holder may be no neighbour. */
+  /** Asks the connected devices, then connects to others and asks those: chunks, unlike rows, are not passed on. */
   async #askEveryone(search: ChunkSearch): Promise<undefined> {
     const asked = new Set<ChunkSource>();
     await this.#askInTurn(search, asked);

@@ -31,7 +31,7 @@ export class ChunkOwners {
     claimIn(await this.#open(), storeId, hashes, sourceId);
   }
 
-  /** Takes over whose the chunks are, also of lost ones: the stores may fetch them again. */
+  /** Copies another database's notes of who owns these chunks, also lost ones: the stores may fetch them again. */
   async copyFrom(other: ChunkDatabase, hashes: readonly string[]): Promise<void> {
     const rows = (await other.open()).all(`SELECT * FROM ChunkOwners WHERE hash ${IN_LIST}`, [
       JSON.stringify(hashes),
@@ -43,7 +43,7 @@ export class ChunkOwners {
     );
   }
 
-  /** Lets the stores' lists count once more after the notes were lost, or nobody could read a file. */
+  /** Has lost notes of owners made anew from the stores' lists of files, or nobody could read a file. */
   async lookUpAgain(): Promise<void> {
     (await this.#database.open()).run(NOTE_LOSS, []);
   }
@@ -52,7 +52,7 @@ export class ChunkOwners {
     return (await this.#origins(storeId, hash)).includes(HERE);
   }
 
-  /** The store, and those from which this device copied its rows with the chunk. */
+  /** The ids of the store itself and of all stores from which this device copied rows with the chunk into it. */
   async sourceIds(storeId: string, hash: string): Promise<string[]> {
     return (await this.#origins(storeId, hash)).filter((id) => id !== HERE);
   }

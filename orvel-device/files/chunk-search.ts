@@ -32,7 +32,7 @@ export class ChunkSearch {
       .request(this.hash, this.storeId, () => !this.#isOver)
       .then((bytes) => this.#take(bytes, source));
     this.#answers.push(answer);
-    // Anybody can connect many devices, of which none ever answers.
+    // Devices are counted by person: anybody can connect many, of which none ever answers.
     const person = source.peer.publicKey;
     if (this.#silentPeople.has(person)) return;
     const isSilent = await source.isSilentUntil(Promise.race([this.found, answer]));

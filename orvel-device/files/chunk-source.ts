@@ -22,7 +22,7 @@ const SILENCE_MS = 3000;
 const SIGN_OF_LIFE_BYTES = 8 * 1024;
 /** How long an answer may take: as long as all requests at once on a line of 60 kB a second. */
 const LONGEST_WAIT_MS = 120_000;
-/** The same for a device that has yet to send a chunk: anybody can keep a line busy with something else. */
+/** How long a device's first chunk may take: anybody can keep a line busy with something else. */
 const LONGEST_FIRST_WAIT_MS = 18_000;
 
 /** A connected device, as one to ask for chunks. */

@@ -76,7 +76,8 @@ export class Collection {
     const { sources, disuse, wereRead, signal } = this.#context;
     signal.throwIfAborted();
     const now = this.#result.startedAt;
-    // Others may use by now what is unused here. Where none of them comes, contents stay for twice the time.
+    // A file that is unused here may be used elsewhere by now. If no other device tells, contents stay for twice the
+    // time.
     const wasRead = await wereRead([storeId], now - DAY_MS);
     const freedIfExpiredBy = wasRead ? now : now - fileCollectionDelays().retentionMs;
     const store = await openLocalStore(sources, storeId);
@@ -130,7 +131,7 @@ export class Collection {
     }
   }
 
-  /** The rows of expired files stay, so most of them name chunks that went long ago. */
+  /** The chunks here that may be deleted. Rows of expired files stay, so most of them name chunks long gone. */
   async #storedCandidates(): Promise<string[]> {
     const { storage, disuse } = this.#context;
     const candidates = new Set<string>();

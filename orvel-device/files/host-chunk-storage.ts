@@ -93,7 +93,8 @@ export class HostChunkStorage implements ChunkStore {
       has: async (hash) => (await owners.isOwner(storeId, hash)) && this.has(hash),
       get: async (hash) => ((await owners.isOwner(storeId, hash)) ? this.get(hash) : undefined),
       put: async (hash, bytes) => {
-        // First, or after a kill between the two the chunk would be here for nobody.
+        // The owner is noted before the bytes are stored, or after a kill between the two the chunk would be here for
+        // nobody.
         await owners.claim(storeId, [hash]);
         await this.put(hash, bytes);
       },

@@ -6,7 +6,7 @@ import type { TransactionalDatabase } from '../../sdk/orm/types';
 /** Where the signed-in user's stores are. */
 export interface StoreSources {
   readonly userContext: UserContext;
-  /** The same objects that the tables write through. */
+  /** The database of a group, or else the personal one: the same object that the tables write through. */
   databaseOf(groupId?: string): TransactionalDatabase;
   /** Every group that has a file on this device, removed ones too. */
   storedGroupIds(): string[];

@@ -46,7 +46,7 @@ function declaredFileIds(fields: readonly Field[], row: unknown): string[] {
   });
 }
 
-/** Other ids need no search: a user's file is collected only if its id is derived. */
+/** Finds the derived ids anywhere in a value. No other id is a user's file that could be collected. */
 export function derivedIdsIn(root: unknown): string[] {
   if (typeof root === 'string') return derivedIdsInText(root); // most are: every row written is searched
   const ids: string[] = [];
