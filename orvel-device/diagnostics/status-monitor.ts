@@ -14,7 +14,7 @@ import { stepTowards, unrefTimer } from '../../sdk/util/timers';
 import type { StoreDevices } from '../net/store-directory';
 import type { RunningNetwork } from './network';
 
-// Somebody typing on another device starts and ends a pull with every key.
+// The shortest pause between two reports: somebody typing on another device starts and ends a pull with every key.
 const PUBLISH_INTERVAL_MS = 200;
 const LISTED_ERRORS = 20;
 
@@ -107,7 +107,8 @@ export class StatusMonitor {
     for (const mismatch of connectionManager.clockMismatches.list())
       errors.push({ ...mismatch, dataContextId });
     const connected = new Set(pulls.map(({ storeId }) => storeId));
-    // Whoever then resets this computer must not leave others with a part.
+    // A store counts as syncing while another device reads it, too: whoever waits for the end to reset this computer
+    // must not leave others with a part.
     const isOpen = ({ isSyncing, link, storeId }: (typeof pulls)[number]) =>
       isSyncing || link.isReading(storeId);
     const syncing = new Set(pulls.filter(isOpen).map(({ storeId }) => storeId));
@@ -130,7 +131,7 @@ export class StatusMonitor {
     };
   }
 
-  /** No connection is to be had where no other device has the store, or the user is out of the group. */
+  /** Whether the store could have a connection: another device has it, and the user is still in the group. */
   async #isCutOff({ devices, storeId }: StoreDevices): Promise<boolean> {
     if (devices.length === 0) return false;
     const { userContext } = this.#network.connectionManager;
@@ -160,7 +161,7 @@ export class StatusMonitor {
     return entries;
   }
 
-  /** An entry also comes to need attention by age alone. */
+  /** Counts the entries again at that time: one can come to need attention by age alone. */
   #recountAt(time: number | undefined): void {
     clearTimeout(this.#stuckTimer);
     if (time === undefined || this.#isDisposed) return;
