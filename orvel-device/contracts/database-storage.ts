@@ -27,7 +27,7 @@ export function provideStorage(): void {
   });
 }
 
-/** The field is declared to hold anything, and what is not understood must not mean "all". */
+/** Reads a list of ids. Throws at any other value, which must not be taken for "all". */
 function idList(name: string, value: unknown): string[] | undefined {
   if (value === undefined) return undefined;
   if (Array.isArray(value) && value.every((id) => typeof id === 'string')) return value;

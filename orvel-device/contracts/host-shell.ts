@@ -115,7 +115,7 @@ async function openDocument(path: string): Promise<void> {
   await shell().openPath(await shell().resolveDocument(path));
 }
 
-/** The link to the caller encodes it again. */
+/** Decodes an answer of the host, since the link to the caller encodes it again. */
 async function decoded<Value>(answer: Promise<unknown>): Promise<Value> {
   return fromJSON(await answer) as Value;
 }

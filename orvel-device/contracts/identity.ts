@@ -37,7 +37,7 @@ export function registerIdentityContractResolver(
   registerContractResolver(
     identityContractId,
     IDENTITY_CONTRACT_VERSION,
-    // No caller has a level before sign-in. Afterwards only the user may change who is signed in.
+    // Before sign-in no caller has an access level. Afterwards only the user may change who is signed in.
     async ({ dataContext }) =>
       identityResolution(await resolveHost(), dataContext ? AccessLevel.Self : AccessLevel.None),
     { requiresUserContext: false },
