@@ -38,7 +38,7 @@ export class Mailbox {
   readonly #leftLetterIds = new Set<number>();
   readonly #collect = coalesce(() => this.#readNewLetters());
   readonly #stopListening: () => void;
-  /** An arrival goes on from here, so that letters which failed are not opened at each one. */
+  /** The letter read last. Reading goes on from it, so letters that failed are not opened at each arrival. */
   #lastLetterId = 0;
   #isStartingOver = false;
   #handledCount = 0;
@@ -51,7 +51,7 @@ export class Mailbox {
     if (cloudServer.current) this.#listenOn(cloudServer.current);
   }
 
-  /** Answers whether the service has taken the envelope. If it has not, the caller keeps that. */
+  /** Hands the envelope to the service, and answers whether it was taken. If not, the caller keeps it. */
   async post(envelope: MailEnvelope, { userId, publicKey }: UserAddress): Promise<boolean> {
     const cloud = this.#cloudServer.current;
     if (!cloud || envelope.to !== userId) return false;
@@ -63,7 +63,7 @@ export class Mailbox {
     }
   }
 
-  /** Letters of a kind stay at the service until it has a handler. They come in the order posted. */
+  /** Sets the handler for a kind of letters, which come in the order posted. Until then the service keeps them. */
   receive(kind: MailKind, handler: MailHandler): void {
     this.#handlersByKind.set(kind, handler);
     this.startOver();

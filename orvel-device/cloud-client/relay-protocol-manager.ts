@@ -82,7 +82,7 @@ export class RelayProtocolManager implements ProtocolManager {
     return true;
   }
 
-  /** The service chooses who is at the other end, and must not bring strangers into our stores. */
+  /** Trusts only the expected device: the service chooses who is at the other end, and could bring a stranger. */
   #trustOnly(expected: DeviceAddress, address: string): TrustFunction {
     const { localDevice, userContext } = this.#connections;
     const rate = getTrustLevelFn(localDevice, address, userContext);

@@ -3,7 +3,7 @@ import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
 import { RELAY_NAMESPACE } from '../../sdk/services/calls';
 import { framesOf, openSocketIO, toWebSocketAddress } from '../net/web-socket';
 
-// Shorter than the wait of the device that asked us to come.
+// How long opening may take. The device that asked us to come waits longer.
 const OPEN_TIMEOUT_MS = 4000;
 
 /** One end of a relayed link. The ticket is the id that both ends share. */
