@@ -115,7 +115,7 @@ function startServices(runtime: DeviceRuntime): void {
   const { userContext, files, storage, syncEngine } = runtime;
   registerOnceReached(userContext, runtime.connectionManager.cloudServer);
   rpcServerCalls.deleteLocalDatabase = () => runtime.deleteLocalDatabase();
-  // Every other write has been committed by the time it answers.
+  // Waits for variables only: every other write is committed before its caller goes on.
   rpcServerCalls.flushDatabases = waitForVariableWrites;
   files.install();
   void files.migrateIfNeeded();
@@ -149,6 +149,6 @@ async function startNetwork(
     console.error('Could not set up the network; working offline:', error);
   }
   networkManager.start();
-  await networkManager.review(); // which writes this device's own row into each store
+  await networkManager.review(); // also writes this device's own row into each store
   announceNetwork({ connectionManager, networkManager });
 }
