@@ -2,7 +2,7 @@ import type { Command } from 'commander';
 import { HostConnection } from './host-connection';
 import { type GlobalOptions, Session } from './session';
 
-/** Every command's help ends with an example. */
+/** Adds a command, whose help ends with the example. */
 export function addCommand(
   parent: Command,
   usage: string,

@@ -79,7 +79,7 @@ export class HostConnection {
   }
 }
 
-/** The file outlives a host that was killed, and its port may be another program's by now. */
+/** Throws unless the program at the port knows the token: our host may have been killed, and the port reused. */
 async function assertKnowsToken(port: number, token: string): Promise<void> {
   const challenge = newid();
   const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
@@ -101,7 +101,7 @@ async function fetchProof(port: number, challenge: string, signal: AbortSignal):
   let proof = '';
   for await (const part of response.setEncoding('latin1')) {
     proof += part;
-    if (proof.length > MAX_PROOF_LENGTH) break; // a stranger's, which may never end
+    if (proof.length > MAX_PROOF_LENGTH) break; // a stranger's answer may never end
   }
   return proof;
 }

@@ -27,7 +27,7 @@ function readValue({ type, fields }: Field, value: unknown): unknown {
   if (type === FieldType.any || type === FieldType.object) return readTaggedTexts(value);
   if (typeof value !== 'string') return value;
   if (type === FieldType.blob) {
-    const bytes = Buffer.from(value, 'base64'); // which skips whatever is none
+    const bytes = Buffer.from(value, 'base64'); // skips whatever is no base64
     return bytes.toString('base64') === value ? bytes : value;
   }
   if (type !== FieldType.Date) return value;

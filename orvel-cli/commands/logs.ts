@@ -16,7 +16,7 @@ interface LogsOptions {
 const TABLE_NAME = 'ConsoleLogs';
 const POLL_INTERVAL_MS = 2000;
 const POLL_PAGE_SIZE = 500;
-/** The window's rows are stored a moment after their time, so each poll looks this far back. */
+/** How far back each poll looks: the window's rows are stored a moment after the time that they bear. */
 const LATE_ROW_MS = 5000;
 
 export function addLogsCommand(program: Command): void {

@@ -8,7 +8,7 @@ import { addCommand } from '../command';
 import { readHomeFile } from '../host-connection';
 import { type OutputOptions, printRecord } from '../output';
 
-/** A source checkout may make the account before its first start, and so before the file tells. */
+/** How to start Orvel with the new account. In a checkout that never ran, no file tells the command yet. */
 const startWithIt = () => `
 Then start Orvel with the account, here without a screen:
   set -a; . ~/orvel/identity.env; set +a

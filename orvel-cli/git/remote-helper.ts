@@ -89,7 +89,7 @@ function listing(refs: RemoteRepository['refs']): string[] {
     .map((name) => `${refs[name]} ${name}`);
 }
 
-/** Nothing if that branch is not among the listed ones: a clone would take another for it. */
+/** The line that names the main branch. Left out if that is not listed: a clone would take another for it. */
 function headOf(refs: RemoteRepository['refs'], listed: RemoteRepository['refs']): string[] {
   const branches = Object.keys(refs)
     .filter((name) => name.startsWith('refs/heads/'))
