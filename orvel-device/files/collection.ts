@@ -73,12 +73,12 @@ export class Collection {
   }
 
   async #survey(storeId: string): Promise<void> {
-    const { sources, disuse, wereRead, signal } = this.#context;
+    const { sources, disuse, signal } = this.#context;
     signal.throwIfAborted();
     const now = this.#result.startedAt;
     // A file that is unused here may be used elsewhere by now. If no other device tells, contents stay for twice the
     // time.
-    const wasRead = await wereRead([storeId], now - DAY_MS);
+    const wasRead = await this.#context.wasRead(storeId, now - DAY_MS);
     const freedIfExpiredBy = wasRead ? now : now - fileCollectionDelays().retentionMs;
     const store = await openLocalStore(sources, storeId);
     const { pages, problems } = await surveyStore(store, { disuse, now, startsRetention: true });

@@ -372,9 +372,8 @@ test('months in which the device was off, or a clock far ahead for an hour, cost
 });
 
 test('what others may use by now is not deleted', async (t) => {
-  let wasRead = false;
-  const wereRead = async () => wasRead;
-  const device = await openDevice(t, { wereRead });
+  let isRead = false;
+  const device = await openDevice(t, { wasRead: async () => isRead });
   const { save, saveBundle, collectAfter, holds } = device;
   const file = await save('file');
   await collectAfter(0);
@@ -383,11 +382,11 @@ test('what others may use by now is not deleted', async (t) => {
   await collectAfter(0);
   assert.equal((await collectAfter(20)).expiredFiles, 0);
   assert.deepEqual(await holds(file, bundle), [true, true]);
-  wasRead = true;
+  isRead = true;
   assert.equal((await collectAfter(0)).rowsDeleted, 1);
   assert.deepEqual(await holds(file, bundle), [false, false]);
 
-  wasRead = false;
+  isRead = false;
   const late = await save('late');
   await collectAfter(0);
   await collectAfter(66);

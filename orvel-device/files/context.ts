@@ -8,7 +8,7 @@ export interface FileContext {
   readonly sources: StoreSources;
   readonly storage: HostChunkStorage;
   readonly disuse: DisuseLog;
-  readonly wereRead: StoreReads['wereRead'];
+  readonly wasRead: StoreReads['wasRead'];
   /** Aborted when the runtime is disposed. */
   readonly signal: AbortSignal;
 }

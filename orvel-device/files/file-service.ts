@@ -30,7 +30,7 @@ import { readReferences } from './references';
 
 export interface FileServiceOptions extends StoreSources {
   readonly storage: HostChunkStorage;
-  readonly wereRead: StoreReads['wereRead'];
+  readonly wasRead: StoreReads['wasRead'];
   readonly storeIdsReadableBy: ReadableStores;
   /** Dials devices that may have a chunk. Left out, only connected ones are asked. */
   readonly dialSharers?: SharerDialler;
@@ -48,10 +48,10 @@ export class FileService {
   #disposal: Promise<void> | undefined;
 
   constructor(options: FileServiceOptions) {
-    const { storage, wereRead, storeIdsReadableBy, dialSharers } = options;
+    const { storage, wasRead, storeIdsReadableBy, dialSharers } = options;
     storage.owners.setSources(options);
     const disuse = new DisuseLog(storage.database);
-    this.#context = { sources: options, storage, disuse, wereRead, signal: this.#abort.signal };
+    this.#context = { sources: options, storage, disuse, wasRead, signal: this.#abort.signal };
     this.#exchange = new ChunkExchange(storage, storeIdsReadableBy, dialSharers);
     this.#collector = new FileCollector(this.#context);
   }

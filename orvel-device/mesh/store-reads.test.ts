@@ -33,19 +33,19 @@ async function openDevice(t: TestContext) {
 
 test('a store was read once another device has told all, since the start or a sleep', async (t) => {
   const { userId, read, resumed, pull, reads, meet } = await openDevice(t);
-  assert.equal(await reads.wereRead([userId]), true, 'an only device waits for nobody');
+  assert.equal(await reads.wasRead(userId), true, 'an only device waits for nobody');
   await meet(userId);
-  assert.equal(await reads.wereRead([userId]), false);
+  assert.equal(await reads.wasRead(userId), false);
 
   pull.isSyncing = true;
   read.notify(userId, userId); // from one device, while changes of another are still coming
-  assert.equal(await reads.wereRead([userId]), false);
+  assert.equal(await reads.wasRead(userId), false);
   pull.isSyncing = false;
   read.notify(userId, userId);
-  assert.equal(await reads.wereRead([userId]), true);
+  assert.equal(await reads.wasRead(userId), true);
 
   resumed.notify();
-  assert.equal(await reads.wereRead([userId]), false);
+  assert.equal(await reads.wasRead(userId), false);
 });
 
 test('a clock that was set ahead makes no old read a new one, and nobody gone', async (t) => {
@@ -54,9 +54,9 @@ test('a clock that was set ahead makes no old read a new one, and nobody gone', 
   read.notify(userId, userId);
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 100 * DAY_MS });
   const yesterday = Date.now() - DAY_MS;
-  assert.equal(await reads.wereRead([userId], yesterday), false);
+  assert.equal(await reads.wasRead(userId, yesterday), false);
   read.notify(userId, userId);
-  assert.equal(await reads.wereRead([userId], yesterday), true);
+  assert.equal(await reads.wasRead(userId, yesterday), true);
 });
 
 test('nobody is waited for who was only invited, or has not come for a month in which others have', async (t) => {
@@ -64,11 +64,11 @@ test('nobody is waited for who was only invited, or has not come for a month in 
   const group = await foundGroup(person);
   const [ben, invited] = [newIdentity('Ben'), newIdentity('Cleo')];
   await meet(userId, { daysAgo: 31 });
-  assert.equal(await reads.wereRead([userId]), false);
+  assert.equal(await reads.wasRead(userId), false);
   await meet(invited.userId);
-  assert.equal(await reads.wereRead([userId, group.dataContextId]), true);
+  assert.equal(await reads.wasRead(group.dataContextId), true);
   await addMember(group, ben, GroupMemberRole.Writer);
   await meet(ben.userId);
-  assert.equal(await reads.wereRead([userId]), true);
-  assert.equal(await reads.wereRead([userId, group.dataContextId]), false);
+  assert.equal(await reads.wasRead(userId), true);
+  assert.equal(await reads.wasRead(group.dataContextId), false);
 });

@@ -29,14 +29,11 @@ export class StoreReads {
     ];
   }
 
-  /** Answers true as well for stores that no other device has. `since` asks for a read after that time. */
-  async wereRead(storeIds: readonly string[], since = 0): Promise<boolean> {
-    for (const storeId of storeIds) {
-      const readAt = this.#readAtByStoreId.get(storeId);
-      const wasRead = readAt !== undefined && readAt >= since && !this.#isBeingRead(storeId);
-      if (!wasRead && (await this.#isElsewhere(storeId))) return false;
-    }
-    return true;
+  /** Answers true as well for a store that no other device has. `since` asks for a read after that time. */
+  async wasRead(storeId: string, since = 0): Promise<boolean> {
+    const readAt = this.#readAtByStoreId.get(storeId);
+    if (readAt !== undefined && readAt >= since && !this.#isBeingRead(storeId)) return true;
+    return !(await this.#isElsewhere(storeId));
   }
 
   dispose(): void {

@@ -100,7 +100,7 @@ export class DeviceRuntime {
       databaseOf: (groupId) => databases.of(groupId),
       storedGroupIds: () => databaseFiles.list().flatMap(({ groupId }) => groupId ?? []),
       storage: chunkStorage,
-      wereRead: (storeIds, since) => this.reads.wereRead(storeIds, since),
+      wasRead: (storeId, since) => this.reads.wasRead(storeId, since),
       storeIdsReadableBy: (peer) => connectionManager.directory.storeIdsReadableBy(peer),
       dialSharers,
     });
@@ -250,7 +250,7 @@ export class DeviceRuntime {
         await notifications.receiveEnvelope(envelope);
       } catch (error) {
         // The letter may be about a group that another device of the user has joined.
-        if (await this.reads.wereRead([this.userContext.userId])) throw error;
+        if (await this.reads.wasRead(this.userContext.userId)) throw error;
         throw new LetterForOtherDevice(errorMessage(error));
       }
     });

@@ -46,7 +46,7 @@ export function testFileService(
       userDatabaseFiles(userId, () => TEST_DB_SECRET)
         .list()
         .flatMap(({ groupId }) => groupId ?? []),
-    wereRead: async () => true,
+    wasRead: async () => true,
     storeIdsReadableBy: async () => [],
     storage: options.storage ?? testChunkStorage(),
     ...options,
