@@ -26,7 +26,7 @@ export interface SurveyedFile {
 export interface StoreSurvey {
   readonly retentionMs: Retention;
   readonly problems: readonly string[];
-  /** In id order. */
+  /** All files, in the order of their ids. */
   readonly pages: AsyncIterable<SurveyedFile[]>;
 }
 

@@ -54,7 +54,7 @@ export class BlockExchange {
     );
   }
 
-  /** Members only: asking gives the hashes away. */
+  /** The connected devices to ask for blocks. They are members' only, since asking gives the hashes away. */
   async peersOf(groupId: string, allowedDeviceIds?: readonly string[]): Promise<BlockPeer[]> {
     const peers: BlockPeer[] = [];
     for (const [link, peer] of [...this.#peersByLink]) {
@@ -64,7 +64,7 @@ export class BlockExchange {
     return peers;
   }
 
-  /** Blocks are not passed on from device to device, and their holder may be no neighbour. */
+  /** Dials the group's other devices: blocks are not passed on, and whoever has them may be no neighbour. */
   async dialMembers(groupId: string): Promise<void> {
     const dials = await this.#dialSharers(groupId);
     void Promise.allSettled(dials); // whoever has answered by the next round is asked then

@@ -74,7 +74,7 @@ export class ConnectionManager {
   readonly #timersByLink = new Map<DeviceLink, NodeJS.Timeout[]>();
   readonly #releasesByConnection = new Map<Connection, () => void>();
   readonly #sourcesByConnection = new WeakMap<Connection, string>();
-  /** Work that others wait for goes on after the link that caused it, and is still paid for. */
+  /** The links that have ended. Work that they caused may go on, and still takes its time from their device's share. */
   readonly #endedLinksByConnection = new WeakMap<Connection, DeviceLink>();
   /** One admission or look-up at a time for each device. By id and key: who only claims an id holds up nobody. */
   readonly #workByDevice = new KeyedQueue();

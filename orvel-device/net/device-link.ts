@@ -9,7 +9,7 @@ export const PING_TIMEOUT_MS = 10_000;
 /** Best first. A relay's socket has no transport type of its own. */
 const PATHS: readonly TransportType[] = ['ws', 'wt', 'wrtc', 'unknown'];
 const NEWEST_SAMPLE_WEIGHT = 0.2;
-/** The unsent bytes from which on a link that takes some is alive. Even a dead one takes pings and notices. */
+/** The unsent bytes from which on it counts as a sign of life that some were taken. Even a dead link takes a few. */
 const LARGE_BACKLOG_BYTES = 64 * 1024;
 
 /** The transport side of a connected device: one verified connection, with its path, latency and pings. */

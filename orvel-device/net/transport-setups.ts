@@ -1,7 +1,7 @@
 import { groupBy } from '../../sdk/util/group-by';
 import { unrefTimer } from '../../sdk/util/timers';
 
-/** More than a home network has addresses: with fewer, silent sockets from each could take them all. */
+/** The incoming sockets that are set up at once. With fewer, silent ones from each address of a home network could take all slots. */
 export const MAX_INCOMING_SETUPS = 256;
 /** The connections of other people that are looked up at once. Each may have sent megabytes by then. */
 export const MAX_ADMISSIONS = 16;

@@ -65,7 +65,7 @@ export function ignoreLocal({ store }: SyncContext, entry: SyncRecoveryEntry): v
 }
 
 /**
- * In a group a signed row counts from its signing, so it must be signed again to overrule others.
+ * The row as a version that overrules others. In a group a signed row counts from its signing, so it is signed again.
  * A profile has no signing time, and only its owner's signature holds for it.
  */
 async function asNewVersion(

@@ -35,7 +35,7 @@ export interface ChunkStore {
   delete(hashes: readonly string[], storedBefore: number): Promise<number>;
   /** Deletes at once, so that nothing can happen between the caller's decision and the delete. */
   deleteSync(hashes: readonly string[], storedBefore: number): ChunkTotals;
-  /** In hash order. */
+  /** A page of the chunks, in the order of their hashes. */
   list(options?: ChunkListOptions): Promise<ChunkEntry[]>;
   stats(): Promise<ChunkTotals>;
   /** Absent where nobody else is served. */
