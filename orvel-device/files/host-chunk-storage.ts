@@ -161,7 +161,9 @@ export class HostChunkStorage implements ChunkStore {
   async salvageTo(dbPath: string): Promise<number> {
     const copy = new HostChunkStorage({ ...this.#options, dbPath });
     try {
-      const end = await copy.salvage(this.#options.dbPath);
+      const firstEnd = await copy.salvage(this.#options.dbPath);
+      // The first pass takes minutes. Of what was stored meanwhile, a kill after the exchange must cost nothing.
+      const end = await copy.salvage(this.#options.dbPath, firstEnd);
       await copy.database.takeInLog();
       return end;
     } finally {
