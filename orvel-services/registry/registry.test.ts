@@ -252,10 +252,15 @@ test('a registration moves the record along with its email, but undoes no recove
   await cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, ...newKey(thief) });
   const rotate = () => register(last, [handedOver(next, last)]);
   await assert.rejects(rotate(), /under another key/);
+  const readEmail = ({ secretKey }: KeySet) => {
+    const signed = signEmailStatus(dated(), secretKey);
+    return cloud.call(calls.EMAIL_STATUS_CALL, { userId, signed });
+  };
+  assert.deepEqual(await readEmail(thief), { email });
   await cloud.call(calls.CONTEST_CALL, contest(next, thief));
+  await assert.rejects(readEmail(thief), /only after the waiting time/);
   await rotate();
-  const signed = signEmailStatus(dated(), last.secretKey);
-  assert.deepEqual(await cloud.call(calls.EMAIL_STATUS_CALL, { userId, signed }), { email });
+  assert.deepEqual(await readEmail(last), { email });
 });
 
 test('without a mail server that takes it, asking for a code fails', async (t) => {

@@ -124,10 +124,10 @@ export class Registry {
     if (Math.abs(Date.now() - issuedAt) > STATEMENT_LIFETIME_MS) {
       throw new Refusal("The request is out of date; check this device's clock");
     }
-    const stored = this.find(userId);
+    const { publicKey } = signed;
     // A user who has just recovered the account sees what is bound to it, though they may not change that yet.
-    if (isRead && stored?.currentKey.publicKey === signed.publicKey) return stored;
-    const record = this.managedBy(userId, signed.publicKey);
+    const stored = isRead && this.isRegistered({ userId, publicKey }) && this.find(userId);
+    const record = stored || this.managedBy(userId, publicKey);
     if (isRead) return record;
     const use = `${userId} ${issuedAt}`; // not the signature's text, which has several spellings
     if (this.#usedStatements.has(use)) throw new Refusal('The request has been made before');
