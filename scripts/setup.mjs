@@ -28,7 +28,8 @@ const BROWSER = process.env.ORVEL_BROWSER ? [] : [{ debian: 'chromium', commands
 const KEYRING = [{ debian: 'gnome-keyring', commands: ['gnome-keyring-daemon'] }];
 const PRIVATE_BUS = [{ debian: 'dbus', commands: ['dbus-run-session'] }];
 const POPUP_PEERS = [{ debian: 'dunst' }, { debian: 'xvfb', commands: ['Xvfb'] }];
-const CHOOSER_PEERS = [{ debian: 'zenity' }, { debian: 'xdotool' }];
+const FOLDER_CHOOSER = [{ debian: 'zenity' }];
+const CHOOSER_PEERS = [{ debian: 'xdotool' }];
 const CERTIFICATES = [{ debian: 'openssl' }];
 const TURN_SERVER = [{ debian: 'coturn', commands: ['turnserver'] }];
 
@@ -49,7 +50,7 @@ const isInstalled = existsSync(STAMP_FILE) && readFileSync(STAMP_FILE, 'utf8') =
 
 if (process.platform === 'linux') {
   // A desktop may have another keyring, and without a browser the host still serves its port.
-  const desktop = isForServices ? [] : [...BROWSER, ...KEYRING, ...PRIVATE_BUS];
+  const desktop = isForServices ? [] : [...BROWSER, ...KEYRING, ...PRIVATE_BUS, ...FOLDER_CHOOSER];
   provide({
     required: [
       ...GIT,
