@@ -66,7 +66,7 @@ export function LocalNetworkRow() {
   const [state] = useObservable(localNetworkAccess);
   if (!state) return null;
   return (
-    <div className="d-flex flex-wrap align-items-center column-gap-2 row-gap-1 small">
+    <div className="d-flex flex-wrap align-items-center column-gap-2 row-gap-1 mb-3 small">
       <strong>Direct on Wi-Fi:</strong>
       <Access {...state} />
     </div>

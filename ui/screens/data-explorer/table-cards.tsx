@@ -40,7 +40,7 @@ const BYTES: Column<ExplorerTable> = {
 };
 const DEFINITION: Column<ExplorerTable> = {
   title: 'SQL Definition',
-  className: 'orvel-sql-column',
+  className: 'orvel-sql-column ps-4',
   cell: ({ sql }) => (sql ? <SqlDefinition sql={sql} /> : '-'),
 };
 const DELETED_NAME: Column<ExplorerDeletedTable> = {

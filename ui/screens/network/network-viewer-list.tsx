@@ -88,7 +88,7 @@ export function NetworkViewerList() {
           />
         </div>
       </SectionHeading>
-      <Card title="Local Device" bodyClassName="vstack gap-3">
+      <Card title="Local Device" bodyClassName="pb-0">
         <TermList
           valuesByTerm={{
             'Device ID:': <Id id={overview.localDeviceId} />,

@@ -138,7 +138,7 @@ function SharedGroups({ sharedGroups, roles, syncStatsByGroup }: DeviceDetails) 
 function RemoteNetwork(info: RemoteNetworkInfo) {
   const { cpuPercent, memPercent, connections, preferredDeviceIds } = info;
   return (
-    <Card title="Remote Device Network Info" bodyClassName="vstack gap-3">
+    <Card title="Remote Device Network Info">
       <TermList
         valuesByTerm={{
           'CPU Usage:': cpuPercent !== undefined && `${cpuPercent.toFixed(1)}%`,
