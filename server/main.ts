@@ -90,7 +90,9 @@ async function runReadySequence(): Promise<void> {
 async function adviseWithoutScreen(): Promise<void> {
   try {
     if (await credentialStore.getUserId()) return;
-    console.log('Nobody is signed in. For an account, see "orvel new-identity --help".');
+    console.log(
+      'Nobody is signed in. For an account, see "orvel new-identity --help" in a new terminal.',
+    );
   } catch (error) {
     console.log(errorMessage(error));
   }

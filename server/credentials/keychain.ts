@@ -28,7 +28,7 @@ function adviceOnLocked(): string {
 function adviceOnMissing(): string {
   if (process.platform !== 'linux') return 'which does not answer. Try again.';
   if (hasNoDisplay()) {
-    return 'and finds none. For an account that needs none, see "orvel new-identity --help".';
+    return 'and finds none. For an account that needs none, see "orvel new-identity --help" in a new terminal.';
   }
   return 'and finds none. Install and start GNOME Keyring, KWallet or another Secret Service, and try again.';
 }
