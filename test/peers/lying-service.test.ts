@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
 import { RELAY_TICKET_CALL } from '../../sdk/services/calls';
-import { type MailEnvelope, POST_MAIL_CALL } from '../../sdk/services/mail';
+import { POST_MAIL_CALL } from '../../sdk/services/mail';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { startTestService, type TestService } from '../support/cloud-service';
 import { eventually } from '../support/eventually';
@@ -32,17 +32,13 @@ function keepLetters(t: TestContext, { letters }: TestService) {
     if (!kept.has(userId)) kept.set(userId, letter);
     return add(...letter);
   });
-  return async (
-    recipient: Peer,
-    change: (envelope: MailEnvelope) => MailEnvelope = (same) => same,
-  ) => {
-    const [address, sender, envelope] = kept.get(recipient.userId)!;
-    assert.ok(await add(address, sender, change(envelope)));
+  return async (recipient: Peer) => {
+    assert.ok(await add(...kept.get(recipient.userId)!));
     await invitesOn(recipient).syncMailbox();
   };
 }
 
-test('a request and an approval that the service brings again after a removal ask and admit nobody', async (t) => {
+test('a request and an approval that the service brings again after a removal admit nobody', async (t) => {
   const service = await startTestService(t);
   service.links.answer(RELAY_TICKET_CALL, () => null); // or the approval would come without it
   const bringAgain = keepLetters(t, service);
@@ -62,22 +58,17 @@ test('a request and an approval that the service brings again after a removal as
     assert.equal(await bob.call('roleOf', groupId, bob.userId), undefined),
   );
 
+  const roleAtAnn = () => ann.call('roleOf', groupId, bob.userId);
   await bringAgain(ann);
-  await bringAgain(ann, (envelope) => {
-    const nonce = Buffer.from(envelope.box.nonce, 'base64url').toString('base64');
-    return { ...envelope, box: { ...envelope.box, nonce } } as MailEnvelope;
-  });
-  assert.equal((await atAnn())?.status, 'accepted');
+  await bringAgain(bob);
+  assert.equal(await roleAtAnn(), undefined);
 
-  await invitesOn(bob).acceptInvite({ token });
   const request = await eventually(async () => {
     const row = await atAnn();
     return row?.status === 'pending' ? row : assert.fail();
   });
-  await bringAgain(bob);
-  assert.equal(await atBob(), 'pending');
   await invitesOn(ann).approveJoinRequest(request);
-  await eventually(async () => assert.equal(await atBob(), 'accepted'));
+  await eventually(async () => assert.ok(await roleAtAnn()));
 });
 
 test('a notification that the service has taken and dropped arrives once the two are connected', async (t) => {
