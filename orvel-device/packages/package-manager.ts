@@ -325,7 +325,7 @@ export class PackageManager {
       ? requireDataContext(this.#dataContext, fromDataContextId)
       : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
-    // Selects the best version first: a copy gets the selected one, and updates in the personal store select none.
+    // Selects the best version first: a copy gets the selected one, and there a device's updates move only its own choice.
     if (!source.groupId) await activateBestEligibleVersion(source, { packageId });
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);

@@ -167,7 +167,7 @@ function copyVersion(
     const approved = await readApprovedPackage(target, version.packageId);
     if (!approved) return 'refused';
     const stored = await PackageVersions(target).get(version.packageVersionId);
-    // A dev version is replaced: it has a release's id only if somebody wants to keep that release out.
+    // A dev version under a release's id is there to keep that release out, and is replaced.
     const present = stored?.versionTag === 'dev' ? undefined : stored;
     if (present && !isPromotionOf(present, version)) return 'present';
     const { packageVersionId, signedAt } = version;

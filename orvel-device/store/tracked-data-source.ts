@@ -19,7 +19,7 @@ import { deleteRecord, nextWriteTime, recordWholeRow, saveRecord } from './local
 import { isForWritersOnly } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
 
-/** Every Writer can add to them without end. What others have signed last is still active then. */
+/** The most past versions that are read. A Writer can add them without end, and active ones come first. */
 const MAX_VERSIONS = 100;
 
 const PAST = `SELECT value FROM ChangeTrackingV2
@@ -78,7 +78,7 @@ export class TrackedDataSource implements DataSource {
     });
   }
 
-  /** Adds what one of them has said where the word of another stands. */
+  /** Records one signer's version, while another's stays the visible row. */
   addVersion(version: Row, standing: Row): Promise<void> {
     return this.#writeTo(version, (commit, record) => {
       recordWholeRow(commit, record, version, Number(version.signedAt), {});

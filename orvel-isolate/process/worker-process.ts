@@ -46,7 +46,7 @@ export interface WorkerOptions {
 export interface InvocationOrigin {
   /** The person for whom that invocation acts, as long as it is open. */
   readonly caller?: Caller;
-  /** The named invocation was for somebody else than the user, and has ended or missed its deadline. */
+  /** The worker names an invocation for somebody else than the user, which is over: it now acts for nobody. */
   readonly isAfterGuestCall: boolean;
 }
 
@@ -78,8 +78,8 @@ const MAX_MESSAGE_BYTES = 4 * CODEC_LIMITS.maxChars;
 /** The host does nothing else while it copies an answer. */
 const ANSWER_LIMITS: CodecLimits = { ...CODEC_LIMITS, maxValues: MAX_PACKAGE_VALUES };
 /**
- * An honest worker keeps to them, so one that does not has lost itself to its package. The worker has
- * measured the JSON too. Here that would take as long as all the rest, and the pipe has a bound.
+ * The limits of what a worker sends. One that exceeds them is in its package's hands, and is ended. The length of the
+ * JSON is not measured again here: `MAX_MESSAGE_BYTES` bounds it.
  */
 const RECEIVING_LIMITS: CodecLimits = {
   maxDepth: CODEC_LIMITS.maxDepth,
@@ -153,8 +153,8 @@ export class WorkerProcess {
     await Promise.race([this.#ready.promise, this.ended]);
     // An ended worker is left alone: its id may be that of another process by now.
     if (this.#options.mode === 'sandbox' && !this.#endReason) await sealOff(this.#child);
-    // The worker reports a source that fails before it looks at the ping, and a start hook that fails
-    // after it: so the two must arrive together.
+    // A failing source is reported before the ping is answered, and a failing start hook after it: so the two must
+    // arrive together.
     this.#pipe.cork();
     const started = this.#request({ v, kind: 'eval', id: nextIsolationRequestId(), ...script });
     const pinged = this.#ping();

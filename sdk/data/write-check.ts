@@ -44,7 +44,7 @@ export function isWriteRefusal(error: unknown): boolean {
   return errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED);
 }
 
-/** A refusal that no later change of authority can turn, so the change need not be kept. */
+/** A refusal that no later change of authority can overturn, so the change need not be kept. */
 export function writeRefusedForGood(
   tableName: string,
   reason: string,
@@ -56,7 +56,7 @@ export function isWriteRefusedForGood(error: unknown): boolean {
   return Object(error).refusedForGood === true;
 }
 
-/** A refusal that only a key yet to be heard of can turn. The change waits for it, and the user is not asked to act. */
+/** A refusal that only a key yet to come can overturn. The change waits for it, and the user is not asked to act. */
 export function writeNotProven(
   tableName: string,
   reason: string,

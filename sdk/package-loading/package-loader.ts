@@ -47,7 +47,7 @@ import { sharesUsersVariables } from './same-code';
 import { StateBoard } from './state-board';
 import { resolveDevicePackageVersion } from './version-resolver';
 
-/** A package that loops as it is loaded takes half a minute to fail, at each start anew. */
+/** How long calls wait for the first load: a package that loops takes half a minute to fail, at each start anew. */
 const FIRST_LOAD_PATIENCE_MS = 5000;
 
 const DISABLED: UnloadOptions = {
@@ -214,7 +214,7 @@ export class PackageLoader implements IPackageLoader {
     }
   }
 
-  /** Whether the user has left the group, whose apps have ended. A missing provider would look like an update. */
+  /** Whether the provider is missing because the user has left the group. Apps would take that for an update. */
   async #hasStoppedFor({ contractId, context }: ContractEndpointRequest): Promise<boolean> {
     const isByUser = context.callerUserId === this.#dataContext.userContext.userId;
     if (!isByUser || isSystemContractId(contractId)) return false;

@@ -147,7 +147,7 @@ function readManifestOf({ packageBundle }: PackageBundles, packageId: string, ve
   return manifest;
 }
 
-/** The public half of the signing key, which a row without one pins from now on. */
+/** The public half of the signing key. Written to the package's row if that has none. */
 async function settlePublishKey({ dataContext, row }: FoundPackage): Promise<string> {
   const { packageId } = row;
   const secretKey = await loadPackageSigningKey(packageId, getSecretKey);

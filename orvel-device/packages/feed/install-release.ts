@@ -35,7 +35,7 @@ export async function checkAndInstallPackageRemoteVersion(
   if (!updateUrl) return undefined;
   const needsNoInstall = async ({ packageVersionId = '', publishedAt }: Pointer) => {
     const stored = await PackageVersions(dataContext).get(packageVersionId);
-    // A dev version is replaced: it has a release's id only if somebody wants to keep that release out.
+    // A dev version under a release's id is there to keep that release out, and is replaced.
     if (stored && stored.versionTag !== 'dev') return true;
     const releasedAt = timeOf(publishedAt);
     return !(await releaseSaveOptions(dataContext, approved, packageVersionId, releasedAt));

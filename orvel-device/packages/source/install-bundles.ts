@@ -256,7 +256,7 @@ async function select(
   if (isFirst || !options.keepsDevicesChoice) {
     await updatePackagePrefs(packageId, { activePackageVersionId: packageVersionId }, dataContext);
   }
-  // The chosen version is loaded again in any case: a build that was loaded to learn its apps has taken its place.
+  // Runs the chosen version again if a build that was loaded to learn its apps has taken its place.
   const { localPath } = options;
   await resolveDevicePackageVersion(row, dataContext, {
     force: true,

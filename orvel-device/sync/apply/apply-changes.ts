@@ -114,7 +114,7 @@ export async function retryRecords(
   });
 }
 
-/** "unknown" until a definition, and for signed rows a check, has come; "unsynced" is ignored. */
+/** Opens a table. "unknown" may count later, once its definition or check is here; "unsynced" never does. */
 export async function openForSync(
   context: SyncContext,
   tableName: string,
@@ -150,7 +150,7 @@ async function applyPart(
   if (typeof tracked === 'string') {
     context.store.commit(
       (commit) => {
-        // Held, a Reader's change would later pass for a Writer's.
+        // A Reader's change is never held: held ones count as a Writer's.
         if (tracked === 'unknown' && isWriter) for (const change of changes) commit.hold(change);
         finish?.(commit);
       },

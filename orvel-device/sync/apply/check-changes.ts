@@ -20,7 +20,7 @@ export interface Verdict {
   waiting: Change[];
   /** The row that the check passed, which it may have altered. */
   checkedRow?: Row;
-  /** In a ranked table: whether one of the versions stands. If none does, the row stays as it is. */
+  /** Whether a valid version is among them: only in tables where several sign one row. Without one, the row stays. */
   hasValid?: boolean;
   /**
    * The waiting changes that are held whoever has sent them: the last that each former Admin has signed about another

@@ -173,7 +173,7 @@ export class Puller {
     }
     const changes = await remote.complete(timely);
     if (!(await isWritersDevice(this.#context, remote.peer))) return false;
-    // The look for missing ids went by the ids that the device claimed.
+    // Missing changes were looked for by the ids that the device claimed. If one was false, they are looked for again.
     const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
     const options = { finish, missingAsOf: areIdsTrue ? missingAsOf : undefined };
     const { deviceId, turn, pause } = remote.peer;

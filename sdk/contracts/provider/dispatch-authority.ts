@@ -54,7 +54,7 @@ export function dispatchAdmissionLevel(
   return recordAccessLevel({ accessLevel, authorityPropagation });
 }
 
-/** The principal that the tool runs under. Only a strict run is held to the delegated ceiling. */
+/** The principal that the tool runs under. In a strict run, it has no more rights than whoever began the chain of calls. */
 export function authorizeToolDispatch(
   principal: ActionPrincipal,
   toolAccessLevel: number,

@@ -39,7 +39,7 @@ export function createLocalUserContextContractProviderRouter(
   const dataContextOf = async (dataContextId?: string) =>
     chooseDataContext(await getUserContext(), dataContextId);
 
-  // Below, only a call from before sign-in has no data context, even if the user signs in while it is routed.
+  // A call without a data context came before sign-in, and is answered like that, even if the user signs in meanwhile.
   return createContractProviderRouter(transport, {
     allowRequestedProvider: true,
 

@@ -255,7 +255,7 @@ export class Table<T extends Row = Row> {
     }
   }
 
-  /** Reports writes that did not go through this table object, also those of this device. */
+  /** Reports writes that did not go through this table object: `remote` says no more, and may be this device. */
   #emitAsRemote(events: readonly DataChangedEvent<T>[]): void {
     for (const event of events) this.#emit({ ...event, source: 'remote' });
   }
