@@ -21,6 +21,12 @@ export interface ErrorAnswer {
   errorType: 'RPC_ERROR';
 }
 
+export interface AnswerOptions {
+  /** Refuses a message that asks for no answer. When absent, such a one is handled all the same. */
+  requiresAcknowledgement?: boolean;
+  onFailure?(error: unknown): void;
+}
+
 /** The client library's own words, so that both ends fail alike. */
 const DISCONNECTED = 'socket has been disconnected';
 
@@ -54,13 +60,14 @@ export function answerCalls(
   socket: CallSocket,
   name: string,
   handler: (args: unknown[]) => unknown,
-  onFailure?: (error: unknown) => void,
+  { requiresAcknowledgement, onFailure }: AnswerOptions = {},
 ): () => void {
   async function answer(message: unknown[]): Promise<void> {
     const last = message.at(-1);
     const acknowledge = typeof last === 'function' ? last : undefined;
     try {
       if (acknowledge) message.pop();
+      else if (requiresAcknowledgement) throw new Error('The call carries no acknowledgement');
       const result = await handler(message.map(decodeValue));
       if (result === undefined) acknowledge?.();
       else acknowledge?.(...encodeValues([result], mayAttach(socket)));
@@ -77,12 +84,10 @@ export function answerCalls(
 /** Answers the other end's calls with these handlers, which may be replaced later. */
 export function answerRemoteCalls(socket: CallSocket, handlersByName: object): void {
   for (const name of Object.keys(handlersByName)) {
-    answerCalls(
-      socket,
-      name,
-      (args) => Reflect.get(handlersByName, name)(...args),
-      (error) => console.error(`Remote call ${name} failed:`, error),
-    );
+    answerCalls(socket, name, (args) => Reflect.get(handlersByName, name)(...args), {
+      requiresAcknowledgement: true,
+      onFailure: (error) => console.error(`Remote call ${name} failed:`, error),
+    });
   }
 }
 
