@@ -279,3 +279,13 @@ test("a group's app that an Admin updates may leave its sandbox, and goes on for
   await page.getByRole('tab', { name: 'Info' }).click();
   await app.see('This package does not declare outbound network access.');
 });
+
+test("a group's app that may do all and has no screen starts once it is activated", async () => {
+  const build: TestBuild = { provides: [providedContract('Tidying')], executionMode: 'privileged' };
+  const tidier = await app.host.call('storePackage', build, { name: 'Tidier' }, groupId);
+  await app.goTo(`packages/${tidier.packageId}`);
+  await app.see(/It starts once you open it, or activate a version of it/);
+  await page.getByRole('tab', { name: 'Versions' }).click();
+  await app.button('Activate').click();
+  await app.see('Running v1.0.0 (stable) on this device');
+});

@@ -12,6 +12,7 @@ import { countOf } from '../../../../sdk/util/text';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { useObservable } from '../../../base/hooks/use-observable';
 import { usePromise } from '../../../base/hooks/use-promise';
+import { usePackageScreenGate } from '../../../clients/package-states';
 import { isGroupAdmin, watchVersions } from '../../../clients/package-versions';
 import { ErrorAlert } from '../../../components/error-alert';
 import { useGrowingItems } from '../../../components/lists/growing-list';
@@ -24,6 +25,7 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
   const { packageId, activePackageVersionId: groupsChoice } = pkg;
   const [prefs] = useObservable(packagePrefsVar(packageId));
   const isAdmin = usePromise(isGroupAdmin, false, [packageId]);
+  const { needsTrust } = usePackageScreenGate(packageId);
   const [note, setNote] = useState('');
   const { value, error } = useLiveQuery(
     {
@@ -37,8 +39,10 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
 
   const { versions, namesByUserId } = value;
   const { activePackageVersionId, isPinned } = getEffectivePackagePrefs(pkg, prefs);
-  // A dev version runs only on the devices that chose it themselves, whatever the group has.
+  // A dev version runs only on the devices that chose it themselves, whatever the group has. One that waits for the
+  // user's trust gets it by "Activate": without a screen, it cannot be opened.
   const runsHere = (pv: PackageVersion) =>
+    !needsTrust &&
     pv.packageVersionId === activePackageVersionId &&
     (pv.versionTag !== 'dev' || !!prefs?.activePackageVersionId);
   const warning = packageGroupVersionWarning(packageId, {
