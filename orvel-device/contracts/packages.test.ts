@@ -136,6 +136,15 @@ test("a dev version that a Writer has put in place of an Admin's is not taken to
   );
 });
 
+test("a group's package does not learn which other groups of the user have an app", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { packageId } = await storePackage(await foundGroup(person, 'Private'));
+  const tools = packagesIn(await foundGroup(person), { callerPackageId: newid() });
+  await assert.rejects(tools.getPackage({ packageId }), {
+    message: `Package ${packageId} not found`,
+  });
+});
+
 test('an app that nobody has selected does not run on where an Admin has released it', async (t) => {
   const { person } = await openLoadingPerson(t);
   const { store, stateOf } = loadingIn(await foundGroup(person));

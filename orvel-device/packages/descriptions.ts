@@ -19,7 +19,7 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
 import type { IsolatedNetworkDeclaration } from '../../sdk/package-runtime/artifact/types';
 import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
-import { isApprovedVersion, otherDataContexts, requirePackage } from './contexts';
+import { isApprovedVersion, otherDataContexts } from './contexts';
 import { peekPackagesHost } from './host';
 import { findPackageFolder } from './source/package-folder';
 
@@ -45,7 +45,9 @@ export async function describePackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<PackageDetails> {
-  const row = await requirePackage(dataContext, packageId);
+  const row = await Packages(dataContext).get(packageId);
+  // Every package may ask this, and `requirePackage` would tell it which of the user's other stores has the app.
+  if (!row) throw new Error(`Package ${packageId} not found`);
   const { remoteRepo, updateUrl, versionFollowRange, followVersionTags, publishPublicKey } = row;
   const versions = await PackageVersions(dataContext).list({ packageId });
   const deps = peekPackagesHost()?.installerDeps;
