@@ -176,7 +176,7 @@ export class PackageManager {
     return this.#result(
       packageId,
       built?.warning,
-      built && passedOverWarning(built, running),
+      built && passedOverWarning(dataContext, built, running),
       await this.#awaitStartHooks(packageId),
     );
   }
@@ -371,6 +371,7 @@ function checkedPath(path: string): string {
 
 /** Warns, after each reload of a folder, that another version runs than the folder's build. */
 function passedOverWarning(
+  { groupId }: DataContext,
   {
     packageVersion: { packageId, packageVersionId, version, versionTag },
     unchanged,
@@ -379,7 +380,8 @@ function passedOverWarning(
 ): Warning {
   if (running.packageVersionId === packageVersionId) return undefined;
   if (unchanged && versionTag !== 'dev') return undefined;
-  return `The folder's build, v${version}, is stored, but this device stays on v${running.version}. To run the build, or see why it cannot run: orvel packages activate ${packageId} ${packageVersionId}`;
+  const inStore = groupId ? ` -c ${groupId}` : '';
+  return `The folder's build, v${version}, is stored, but this device stays on v${running.version}. To run the build, or see why it cannot run: orvel packages activate ${packageId} ${packageVersionId}${inStore}`;
 }
 
 function devCopyWarning({ version, packageVersionId }: PackageVersion): string {
