@@ -60,7 +60,7 @@ export function printWarning(text: string): void {
   printRemark(`warning: ${text}`);
 }
 
-/** What a package's tool has thrown comes with the name of its class. */
+/** Prints a failure, without the "Error: " with which the text of a package's own tool comes. */
 export function printError(text: string): void {
   printRemark(`error: ${text.replace(/^(Error: )+/, '')}`);
 }
