@@ -26,12 +26,12 @@ export function getGroupSyncStatus(
     return {
       groupId,
       groupName: await storeNameOf(userContext, groupId),
-      connectedDevices: links.map(({ device, deviceId, isOpen, latencyMs, errorRate }) => ({
+      connectedDevices: links.map(({ deviceId, isOpen, latencyMs, errorRate }) => ({
         deviceId,
         closed: !isOpen,
         latencyMs,
         errorRate,
-        timestampLastApplied: checkpoints.get(device.deviceId) || undefined,
+        timestampLastApplied: checkpoints.get(deviceId) || undefined,
       })),
       preferredDeviceIds: links
         .map(({ deviceId }) => deviceId)

@@ -39,8 +39,8 @@ export class ServedLink {
     this.#link = link;
     this.#services = services;
     const { userContext, syncEngine, files, elections } = services;
-    const { connection } = link;
-    const { deviceId, userId, publicKey, publicBoxKey } = link.device;
+    const { connection, deviceId } = link;
+    const { userId, publicKey, publicBoxKey } = link.device;
     const { socket } = connection;
     const [turn, pause] = [() => link.turn(), () => socket.pause()];
     const peer = { deviceId, userId, publicKey, call: this.call.bind(this), turn, pause };
@@ -57,7 +57,7 @@ export class ServedLink {
     );
     const router = createUserContextContractProviderRouter(
       connectionContractTransport(connection),
-      { userContext, remoteIdentity: { deviceId: link.deviceId, userId, publicKey, publicBoxKey } },
+      { userContext, remoteIdentity: { deviceId, userId, publicKey, publicBoxKey } },
     );
     this.#attachments = [this.#sync, chunks, router];
   }
