@@ -688,7 +688,6 @@ test('nobody makes the devices of others sign a removal for which they have no r
   await addMember(group, eve, None);
   await addMember(group, bob, None);
   hour++;
-  // Devices on an earlier version do not say that they let somebody in again.
   const back = signedMembership(groupId, carol, eve, Writer);
   const madeUp = { signedAt: Date.now() - 1000 };
   await receive(back, signedMembership(groupId, bob, newIdentity(), Admin, madeUp));

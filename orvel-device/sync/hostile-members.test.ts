@@ -112,7 +112,7 @@ test('a page may have the most changes, but no more values than those have', () 
   const read = (changes: Uint8Array) => answerSchemas.record.safeParse({ changes }).data?.changes;
   const most = Array(10_000).fill({ ...noteChange(one, '"extra":["\\\\",0]') });
   assert.deepEqual(read(changesToBytes(most)), most);
-  const json = JSON.stringify(most); // as earlier releases write it
+  const json = JSON.stringify(most); // all in one line
   for (const text of [json, json.replaceAll('},{', '},\n{')]) {
     assert.deepEqual(read(Buffer.from(text)), most);
   }

@@ -48,7 +48,7 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
   }
 };
 
-/** Refuses an unsigned delete, unless it takes away a duplicate, or an earlier word than the one left. */
+/** Refuses an unsigned delete, unless it takes away a duplicate, or an earlier version than the one left. */
 async function checkDelete(
   stored: GroupMember,
   { dataContext, retainedRows = [], deletedRecordIds = [] }: TableWriteCheckOptions<GroupMember>,

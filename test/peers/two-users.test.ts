@@ -272,7 +272,7 @@ test('rows that arrive before the grant that allows them are held, and count onc
   ]);
   assert.deepEqual([await Packages(atBob).count(), (await refusals(bob, groupId)).length], [0, 2]);
 
-  const _catAsAdmin = await addMember(atAnn, cat, Admin);
+  await addMember(atAnn, cat, Admin);
   connectEngines(ann, bob);
   // Signed rows count from anyone, so they reach Ann although Bob may only read.
   await eventually(async () => assert.ok(await Packages(atAnn).get(byDan.packageId)));

@@ -12,7 +12,6 @@ import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/su
 import { converge, type SyncedStore } from '../../../test/support/synced-stores';
 
 const { None, Writer, Admin } = GroupMemberRole;
-const _DAY_MS = 86_400_000;
 
 async function remove({ dataContext }: SyncedStore, { userId }: Person): Promise<void> {
   const members = GroupMembers(dataContext);

@@ -97,7 +97,7 @@ export class GroupsTable extends Table<Group> {
   }
 }
 
-/** The row with the group's true keys. In the group's store, an earlier release let an Admin sign others. */
+/** The row with the group's true keys. In the group's store, an Admin can have signed others. */
 async function withOwnKeys(table: GroupsTable, row: Group): Promise<Group> {
   if (!table.groupId) return row;
   const { userDataContext } = (await dataContextOfTable(table)).userContext;
