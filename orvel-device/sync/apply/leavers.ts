@@ -4,6 +4,7 @@ import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/
 import { ENDED_MEMBERSHIPS, hasLeft } from '../../../sdk/data/groups/membership';
 import { Outlook } from '../../../sdk/data/groups/outlook';
 import { takeBackPublicRole } from '../../../sdk/data/groups/public-role';
+import { decisionOf } from '../../../sdk/data/groups/signed-membership';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
@@ -33,10 +34,7 @@ export async function removeLeavers(context: SyncContext): Promise<void> {
     );
     for (const leaver of leavers) {
       await context.exclusively(async () => {
-        const { leftAs: _, ...decision } = leaver.decision ?? {
-          change: 0,
-          at: leaver.signedAt ?? 0,
-        };
+        const { leftAs: _, ...decision } = decisionOf(leaver);
         const removal = { ...leaver, decision };
         if ((await Outlook.of(dataContext)).isFutile(removal)) return; // without the leaver, nobody has let the user in
         await keepApprovals(dataContext, removal);
