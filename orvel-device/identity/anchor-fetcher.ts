@@ -1,4 +1,5 @@
 import { peekUserContext } from '../../sdk/context/current';
+import { countedAmong, profilesInGroups } from '../../sdk/data/users/on-record';
 import { Users } from '../../sdk/data/users/users';
 import { fetchedDocumentSchema } from '../../sdk/identity/anchor-document';
 import {
@@ -19,6 +20,7 @@ import { registriesAmong, serviceAnchor } from './service-anchor';
 const TIMEOUT_MS = 10_000;
 const MAX_DOCUMENT_BYTES = 64 * 1024;
 const MAX_REGISTRY_VIEW_BYTES = 256 * 1024;
+const MAX_AHEAD_MS = 24 * 3_600_000;
 const ABSTAIN = { outcome: 'abstain' } as const;
 
 /** Gives key resolution its ways to the anchors. */
@@ -67,21 +69,36 @@ export async function readRegistry(url: string, userId: string): Promise<Registr
 /** Fetches the contests of a user's keys, from the registries that they chose too: we may use another service, or none. */
 async function fetchContestsOf(userId: string): Promise<SignedKeyContest[]> {
   const userContext = peekUserContext();
-  const profile = userContext && (await Users(userContext.userDataContext).get(userId));
+  const own = userContext && (await Users(userContext.userDataContext).get(userId));
+  const inGroups = userContext && !own ? await profilesInGroups(userContext, userId) : [];
+  const profiles = own ? [own] : countedAmong(inGroups).map(({ user }) => user);
+  const anchors = profiles.flatMap((profile) => profile.anchors ?? []);
   const views = await Promise.allSettled(
-    registriesAmong(profile?.anchors ?? []).map((url) => readRegistry(url, userId)),
+    registriesAmong(anchors).map((url) => readRegistry(url, userId)),
   );
   return views.flatMap((view) => (view.status === 'fulfilled' && view.value?.contests) || []);
 }
 
 async function get(url: string | URL): Promise<Response> {
+  let response: Response;
   try {
     // The address comes from a profile, and a redirect could lead off https or into our LAN.
-    return await fetch(url, { redirect: 'error', signal: AbortSignal.timeout(TIMEOUT_MS) });
+    response = await fetch(url, { redirect: 'error', signal: AbortSignal.timeout(TIMEOUT_MS) });
   } catch (error) {
     // The reason, such as an expired certificate, lies behind a bare "fetch failed".
     throw error instanceof Error && error.cause instanceof Error ? error.cause : error;
   }
+  if (isOurClockAhead(response)) {
+    await response.body?.cancel();
+    throw new Error("This device's clock is days ahead of the anchor's");
+  }
+  return response;
+}
+
+/** Whether this device's clock is days ahead. The days for contesting a recovered key would then seem to be over. */
+function isOurClockAhead({ headers }: Response): boolean {
+  const servedAt = Date.parse(headers.get('date') ?? '') + Number(headers.get('age')) * 1000;
+  return Date.now() - servedAt > MAX_AHEAD_MS;
 }
 
 async function readJSON(response: Response, maxBytes: number): Promise<unknown> {
