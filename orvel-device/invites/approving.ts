@@ -14,7 +14,7 @@ const MAY_NOT_APPROVE =
 
 interface Approval extends Partial<Pick<Admission, 'role' | 'isByOpenLink'>> {
   /** Fails if something speaks against it. It comes when nobody else's answer is awaited any more. */
-  judge?(context: InviteContext, row: Invite): Promise<void>;
+  judge?(): Promise<void>;
 }
 
 export async function approveRequest(
@@ -28,7 +28,7 @@ export async function approveRequest(
   await groupToInviteTo(context.userContext, groupId, role, MAY_NOT_APPROVE);
   const joiner = await confirmJoiner(context.userContext, groupId, counterpart);
   await assertLinkStands(context, row);
-  await judge?.(context, row);
+  await judge?.();
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, isByOpenLink });
   const { counterpartDeviceId: deviceId } = row;
   if (deviceId) await noteNamedDevice(context.userContext, { ...counterpart, deviceId });

@@ -1,7 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { authorityOf, getUserAccessLevel, newerRecordOf } from '../../sdk/data/authority/authority';
-import type { DeviceIdentity } from '../../sdk/data/devices/device-records';
 import {
   type DeviceRow,
   Devices,
@@ -13,6 +12,7 @@ import { Invites } from '../../sdk/data/invites';
 import { isContact, isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import type { Device } from '../../sdk/device-links/device';
+import type { UserAddress } from '../../sdk/services/addresses';
 import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
 import { groupBy } from '../../sdk/util/group-by';
 import { isSecondDeviceId } from '../../sdk/util/ids';
@@ -91,10 +91,7 @@ export class StoreDirectory {
     return [this.#userContext.userDataContext, ...this.#groups()];
   }
 
-  async storeIdsReadableBy({
-    userId,
-    publicKey,
-  }: Omit<DeviceIdentity, 'deviceId'>): Promise<string[]> {
+  async storeIdsReadableBy({ userId, publicKey }: UserAddress): Promise<string[]> {
     const isMe = userId === this.#localDevice.userId && publicKey === this.#localDevice.publicKey;
     const storeIds = isMe ? [userId] : [];
     for (const group of this.#groups()) {
@@ -108,10 +105,7 @@ export class StoreDirectory {
    * Anybody can found a group and invite us to it, so such an invite counts only from a contact. It is pending until both
    * sides know the answer: their device may put off a yes, and could not be found again to take it later.
    */
-  async hasPendingInvite({
-    userId,
-    publicKey,
-  }: Omit<DeviceIdentity, 'deviceId'>): Promise<boolean> {
+  async hasPendingInvite({ userId, publicKey }: UserAddress): Promise<boolean> {
     const personal = this.#userContext.userDataContext;
     const pending = await Invites(personal).list({
       $or: [{ status: 'pending' }, { status: 'accepted', deliveryState: 'queued' }],
@@ -127,7 +121,7 @@ export class StoreDirectory {
   }
 
   /** Someone whose key is on record, and whom the user has taken as a contact or is inviting. */
-  async isContactOrInvited(identity: Omit<DeviceIdentity, 'deviceId'>): Promise<boolean> {
+  async isContactOrInvited(identity: UserAddress): Promise<boolean> {
     const personal = this.#userContext.userDataContext;
     if (await isContact(personal, identity)) return isWelcome(personal, identity);
     const user = await Users(personal).get(identity.userId);
