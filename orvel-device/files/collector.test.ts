@@ -281,7 +281,7 @@ test('a bundle that was saved again meanwhile outlives the delete of a device th
   const bundle = await saveBundle('released later');
   await collectAfter(0);
   const record = { tableName: 'Files', recordId: bundle.fileId };
-  const savedElsewhere = forgeChange({ ...record, value: bundle });
+  const savedElsewhere = forgeChange({ ...record, value: bundle }, Date.now() + 10);
   await eventually(() => assert.ok(Date.now() > savedElsewhere.createdAt));
   assert.equal((await collectAfter(7.1)).rowsDeleted, 1);
 

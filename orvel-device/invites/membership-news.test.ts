@@ -40,8 +40,9 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
     const members = GroupMembers(store);
     const { userId } = person;
     const stored = await members.findOne(membershipFilter({ groupId, userId }));
+    const signedAt = stored ? stored.signedAt! + 1 : Date.now();
     const removal = {
-      ...signedMembership(groupId, ann, person, GroupMemberRole.None),
+      ...signedMembership(groupId, ann, person, GroupMemberRole.None, { signedAt }),
       ...(stored && { groupMemberId: stored.groupMemberId }),
     };
     await members.save(removal);
@@ -56,14 +57,14 @@ test('whoever is let in again no longer reads that they are out', async () => {
   const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);
   const groupId = store.dataContextId;
   const members = GroupMembers(store);
-  const stored = (await members.findOne(membershipFilter({ groupId, userId: bob.userId })))!;
   const notifications = ownNotifications(bob.userContext);
   const stop = announceMembershipNews(bob.userContext, notifications);
   for (const [role, source, titles] of [
     [GroupMemberRole.None, 'remote', ['You are no longer a member of Group']],
     [GroupMemberRole.Writer, 'local', []],
   ] as const) {
-    const change = signedMembership(groupId, ann, bob, role);
+    const stored = (await members.findOne(membershipFilter({ groupId, userId: bob.userId })))!;
+    const change = signedMembership(groupId, ann, bob, role, { signedAt: stored.signedAt! + 1 });
     const dataObject = { ...change, groupMemberId: stored.groupMemberId };
     await members.save(dataObject);
     await members.dataChangedEmitter.emit({ op: 'update', source, dataObject });

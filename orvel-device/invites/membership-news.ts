@@ -59,19 +59,25 @@ export function announceMembershipNews(
     if ((await authorityOf(store)).roles.get(userId)) return retractLosses(link);
     const own = (await membershipOf(store, userId)) ?? lost;
     if (!own || hasLeft(own)) return;
-    await retractLosses(link); // of an earlier role
+    const key = `removal:${groupId}:${decisionOf(own).at}`;
+    await retractLosses(link, key);
     const group = await Groups(userDataContext).get(groupId);
     const title = `You are no longer a member of ${group?.name}`;
     const body = 'What you have of it stays on your devices, but your changes reach nobody.';
-    await tell(`removal:${groupId}:${decisionOf(own).at}`, title, { body, link });
+    await tell(key, title, { body, link });
   }
 
-  /** Whoever has been let in again must not go on reading that they are out. */
-  async function retractLosses(link: string): Promise<void> {
+  /**
+   * Takes back what the user reads of earlier losses, but not `latest`: that would end in the same millisecond in which it
+   * comes again, and so for good.
+   */
+  async function retractLosses(link: string, latest?: string): Promise<void> {
     const isAbsent = { $exists: false };
     const told = { ...source, link, handledAt: isAbsent, sourcePackageId: isAbsent };
     for (const { key } of await Notifications(userDataContext).list(told)) {
-      if (key?.startsWith('removal:')) await notifications.retract({ key }, source);
+      if (key?.startsWith('removal:') && key !== latest) {
+        await notifications.retract({ key }, source);
+      }
     }
   }
 
