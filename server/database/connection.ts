@@ -3,7 +3,8 @@ import { isKeyPragma, isSettingPragma, type Pragma, parsePragma } from '../../sd
 import { IN_TIME } from '../../sdk/orm/sql/query';
 import type { SqlParams, TransactionOptions } from '../../sdk/orm/types';
 import { BoundedMap } from '../../sdk/util/bounded-map';
-import { noticingDamage, type SqliteConnection } from './encrypted-file';
+import type { SqliteConnection } from './encrypted-file';
+import { noticingDamage } from './known-damage';
 
 /** Filters put their values into the text, so there is no end to distinct statements. */
 const KEPT_STATEMENTS = 500;

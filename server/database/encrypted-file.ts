@@ -4,8 +4,8 @@ import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/store/journal';
-import { Emitter } from '../../sdk/events/events';
 import { MachineFault } from '../base/machine-faults';
+import { noticingDamage } from './known-damage';
 
 export type SqliteConnection = Database.Database;
 
@@ -64,62 +64,6 @@ export function flushLog(path: string): void {
   } finally {
     closeSync(log);
   }
-}
-
-/** A wrong key cannot be told from a file that is no database, but both can from a busy one. */
-export function isWrongKeyError(error: unknown): boolean {
-  return error instanceof Database.SqliteError && error.code === 'SQLITE_NOTADB';
-}
-
-/** The key has opened the file, and a page that was read since is not as it was written. */
-export function isDamageError(error: unknown): boolean {
-  return error instanceof Database.SqliteError && error.code.startsWith('SQLITE_CORRUPT');
-}
-
-const damagedPaths = new Set<string>();
-
-/** The path of a file that turns out to be damaged. It is told once. */
-export const fileDamaged = new Emitter<string>('fileDamaged');
-
-/** Runs one access to a file. When it turns out that it cannot be read, the file is remembered. */
-export function noticingDamage<Result>(path: string, access: () => Result): Result {
-  try {
-    return access();
-  } catch (error) {
-    if (isDamageError(error) || isWrongKeyError(error)) {
-      if (!damagedPaths.has(path)) void fileDamaged.emit(path);
-      damagedPaths.add(path);
-      if (error instanceof Error) error.message += adviceOnDamage(path);
-    }
-    throw error;
-  }
-}
-
-const personalAdviceByPath = new Map<string, string>();
-
-/** Sets the advice on a damaged personal store. Only the boot knows it: it depends on the sign-in. */
-export function setAdviceOnPersonalStore(path: string, advice: string): void {
-  personalAdviceByPath.set(path, `. ${advice}`);
-}
-
-/** Advice on a damaged file. It ends the error text, in the window or a terminal. */
-function adviceOnDamage(path: string): string {
-  const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
-  if (groupId) {
-    return `. The database of the group ${groupId} is damaged. Connect another device that has the group, open the group in the window, and choose Delete Local Database, which is under Settings → Advanced if the group still opens. It is fetched again then.`;
-  }
-  return path.endsWith('_chunks.sqlite')
-    ? '. The database with the contents of your files is damaged. Choose Delete Local Database under Settings → Advanced. What can still be read is kept, and the rest is fetched again from other devices that have it.'
-    : (personalAdviceByPath.get(path) ?? '');
-}
-
-export function isKnownAsDamaged(path: string): boolean {
-  return damagedPaths.has(path);
-}
-
-/** Called once another file has taken the damaged one's place. */
-export function forgetDamage(path: string): void {
-  damagedPaths.delete(path);
 }
 
 /** The path of the SQLite driver, for another thread or process, which loads it by itself. */

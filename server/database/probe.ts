@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
-import { assertWritable, isDamageError, isWrongKeyError, openForReading } from './encrypted-file';
+import { assertWritable, openForReading } from './encrypted-file';
+import { isDamageError, isWrongKeyError } from './known-damage';
 import { storeFilePath } from './paths';
 import { databasePathsOf } from './user-files';
 

@@ -4,7 +4,7 @@ import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types'
 import { hasIdForm } from '../../sdk/util/ids';
 import { isDatabaseDamaged } from './damage-check';
 import type { DbSecretProvider } from './db-server';
-import { forgetDamage, isKnownAsDamaged } from './encrypted-file';
+import { forgetDamage, isKnownAsDamaged } from './known-damage';
 import { closeFile, removeDatabaseFile } from './open-files';
 import {
   BASE_NAMESPACE,

@@ -19,14 +19,14 @@ import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { isDatabaseDamaged } from '../database/damage-check';
 import { DBServer } from '../database/db-server';
+import { assertWritable } from '../database/encrypted-file';
 import {
-  assertWritable,
   fileDamaged,
   isDamageError,
   isKnownAsDamaged,
   isWrongKeyError,
   setAdviceOnPersonalStore,
-} from '../database/encrypted-file';
+} from '../database/known-damage';
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
 import {
