@@ -148,7 +148,7 @@ export class Supervisor {
     this.#options.onHealthChange();
   }
 
-  /** Callers that wait for a start must not wait on for a build that has been replaced. */
+  /** Waits for the work, but fails as soon as the build is replaced: its start may never end then. */
   #unlessRetired<Result>(work: Promise<Result>): Promise<Result> {
     return new Promise((resolve, reject) => {
       work.then(resolve, reject);

@@ -10,7 +10,7 @@ export async function isPackageOfGroup(
   packageId: string,
   groupId: string,
 ): Promise<boolean> {
-  // Packages in the personal store may use any such folder: only the user can have put them there.
+  // A package in the personal store may use the folders of every group: only the user can have put it there.
   if (!dataContext.groupId || dataContext.groupId === groupId) return true;
   const { userDataContext, groupDataContexts } = dataContext.userContext;
   for (const other of [groupDataContexts.get(groupId), userDataContext]) {

@@ -26,6 +26,7 @@ export async function openDataChannel(
       iceServers,
       onLocalDescription({ type, sdp }) {
         sdpByType[type] = sdp;
+        // Written twice for the compiler, which ties a kind to its payload only by a literal.
         if (type === 'offer') signals.send({ kind: type, payload: { type, sdp } });
         else signals.send({ kind: type, payload: { type, sdp } });
       },

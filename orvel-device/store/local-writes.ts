@@ -58,7 +58,7 @@ export function saveRecord(
     );
   }
   const timeFromRow = authorTimeFromRow(rows, row, rows.store.groupId !== undefined);
-  // Where roles decide which version stands, the later one may count for nothing.
+  // Where roles decide which version stands, a later one that has left no row may count for nothing.
   const isInVain = rows.isRanked && !stored && latest?.op === 'set';
   if (timeFromRow !== undefined && latest && timeFromRow < latest.createdAt && !isInVain) {
     // The later version stays here too, as on every other device.

@@ -161,7 +161,7 @@ export class StoreSync {
     }
   }
 
-  /** Takes the grants of such a peer, if this store has lost what lets them read it. */
+  /** Takes the grants of a peer that offers this store, if it has lost what lets that peer read it here. */
   async fetchLostGrants(peer: SyncPeer): Promise<void> {
     await fetchLostGrants(this.#context, this.#remote(peer));
     await this.settle(() => peer.pause());

@@ -25,7 +25,7 @@ export function sendMessage(pipe: Duplex, message: unknown, onSent?: () => void)
 export interface MessageReader {
   maxBytes: number;
   onMessage(message: unknown): void;
-  /** No message follows: where the next one would begin is not known. */
+  /** Called for bytes that make no message. None follows then: where the next one would begin is not known. */
   onUnreadable(error: unknown): void;
 }
 

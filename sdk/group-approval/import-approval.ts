@@ -50,7 +50,7 @@ export async function importGroupApproval(
 
   // First: in a group without its key an Admin could let nobody in, though all else works.
   await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group, UNASKED);
-  // Whoever has removed the group begins anew, or a false key of its founder would stay for good.
+  // A group that the user has removed is taken as new, or a false key of its founder would stay for good.
   if (!personalCopy || personalCopy.disabled) {
     const { disabled: _approversChoice, ...row } = group;
     await Groups(userDataContext).save(row, { ...ASKED, restoreIfDeleted: true });

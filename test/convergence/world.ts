@@ -305,7 +305,7 @@ function rowsOn({ disk }: Device, isSharedOnly = false) {
     .flatMap(({ name, rows }) => rows.filter(isShown).map((row) => ({ table: name, ...row })));
 }
 
-/** A delete that cannot be judged without its row is held where that never came, and so is left out. */
+/** The active changes, without deletes that need their row to be judged: where that never came, these are held. */
 function activeIdsOn({ disk }: Device) {
   return disk.allSync(
     `SELECT changeId, tableName, recordId, op, path FROM ChangeTrackingV2

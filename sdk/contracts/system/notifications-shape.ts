@@ -22,6 +22,7 @@ export interface NotifyInput {
   level: NotificationLevel;
   title: string;
   body?: string;
+  /** Such as "reply". The user can give each kind of an app's notifications a level of its own, or switch it off. */
   kind?: string;
   key?: string;
   once?: boolean;

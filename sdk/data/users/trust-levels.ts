@@ -48,6 +48,7 @@ export function readTrustLevelsIfPossible(
   return readTrustLevels(dataContext).catch(() => () => TrustLevel.Unknown);
 }
 
+/** Rates somebody anew, in place of the whole earlier row. */
 export async function setUserTrustLevel(
   userId: string,
   trustLevel: TrustLevel,

@@ -4,7 +4,7 @@ import { escapeFilterText } from './filter-operands';
 import { parseSortKey, type SortKey } from './sort-order';
 
 interface Position extends SortKey {
-  /** The record's value of this key, as an operand. */
+  /** The record's value in the field that is sorted by, as a filter names it. */
   operand: unknown;
   mayBeNull: boolean;
   /** The operand is what the store's column holds: a filter has no other word for a record or a list. */

@@ -210,7 +210,7 @@ async function openPage(options: WindowOptions, host: WindowHost): Promise<Locke
   const browser = await host.startBrowser();
   try {
     const page = await LockedPage.prepare(browser, options.page);
-    // The browser remembers a maximised window, which would only shrink and grow again.
+    // The browser may have maximised the window by itself, as it was last. Doing so again would make it shrink and grow.
     if (options.isMaximized && (await getWindowState(page)) === 'maximized') return page;
     await fillWorkArea(page, options.isMaximized);
     return page;

@@ -59,7 +59,7 @@ function readStoredTabs(): Tab[] {
 }
 
 function keepStored<Value>(source: Observable<Value>, stored: Observable<Value>): void {
-  // During a switch the variables are the next group's already, while the tabs are the last one's.
+  // Nothing is stored while the group is switched: the tabs are the last group's, and the variables the next one's.
   const store = () => isSwitchingGroup() || stored(source());
   source.subscribe(store);
   store();
