@@ -1,4 +1,4 @@
-import { staysOnDevice as isDeviceScope } from '../../sdk/data/settings/names';
+import { isDeviceScope } from '../../sdk/data/settings/names';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
 import type { CommitSummary } from './commit';
 

@@ -2,8 +2,8 @@ import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
 import { isEndOfInvite } from '../groups/membership';
 import {
-  type Grant,
   isByOther,
+  type LeaderGrant,
   type Membership,
   type MembershipVersion,
   makesLeader,
@@ -167,7 +167,7 @@ function beginningsOf(
 function followGrants<Value>(
   start: ReadonlyMap<string, Value>,
   memberships: readonly Membership[],
-  next: (grant: Grant, ofSigner: Value, known: Value | undefined) => Value | undefined,
+  next: (grant: LeaderGrant, ofSigner: Value, known: Value | undefined) => Value | undefined,
 ): Map<string, Value> {
   const grants = memberships.flatMap((membership) => membership.filter(makesLeader));
   const grantsBySigner = groupBy(grants, ({ signingKey }) => signingKey);

@@ -18,7 +18,7 @@ export interface Roles extends ReadonlyMap<string, GroupMemberRole> {
 }
 
 /** What makes somebody an Admin, or more. */
-export interface Grant extends MembershipVersion {
+export interface LeaderGrant extends MembershipVersion {
   readonly key: string;
 }
 
@@ -105,6 +105,6 @@ export function isByOther({ key, signingKey }: MembershipVersion): boolean {
   return key !== signingKey;
 }
 
-export function makesLeader(version: MembershipVersion): version is Grant {
+export function makesLeader(version: MembershipVersion): version is LeaderGrant {
   return version.key !== undefined && version.role >= Admin && !version.deleted;
 }

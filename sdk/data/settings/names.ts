@@ -10,7 +10,7 @@ export const PERSISTENT_VAR_SCOPES = [
 export type PersistentVarScope = (typeof PERSISTENT_VAR_SCOPES)[number];
 
 /** Whether the setting has a value of its own on each device, under the same id. */
-export function staysOnDevice(scope: unknown): boolean {
+export function isDeviceScope(scope: unknown): boolean {
   return scope === 'device' || scope === 'groupDevice';
 }
 

@@ -8,7 +8,7 @@ import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
 import { isDeterministicPvarId } from '../../util/ids';
 import { isWriteRefusal } from '../write-check';
-import { type PersistentVarScope, persistentVarStorageNames, staysOnDevice } from './names';
+import { isDeviceScope, type PersistentVarScope, persistentVarStorageNames } from './names';
 import { type PersistentVarRow, PersistentVars } from './persistent-vars-table';
 
 export interface VariableDeclaration {
@@ -123,7 +123,7 @@ export class VariableRow {
     this.#freeName = other ? ofScope : usual;
     const [first, second] = rows.filter(isOurs);
     const ours = first && second && isLater(second, first) ? second : first;
-    if (ours || !other || !staysOnDevice(other.scope) || staysOnDevice(this.#variable.scope))
+    if (ours || !other || !isDeviceScope(other.scope) || isDeviceScope(this.#variable.scope))
       return ours;
     await table.moveBehindShared(other);
     return this.#find();
