@@ -17,7 +17,10 @@ export interface NewGroup {
   groupId?: string;
 }
 
-/** Makes a group's keys and signed rows, and answers the personal copy of its row. */
+/**
+ * Makes a group's keys and signed rows, and answers the personal copy of its row. The window founds groups by this, and the
+ * tool by `createGroup`, which also writes the founder's membership.
+ */
 export async function foundGroup(
   userContext: UserContext,
   founder: User,
