@@ -103,7 +103,7 @@ export function announceMembershipNews(
       groupMembersTableName,
       ({ data: { op, dataObject: member } }) => {
         const isOwn = member.userId === userId;
-        // Nobody's role rests on somebody who is new here.
+        // A member who is new here has let in nobody yet, so the user's own role cannot have changed by them.
         if (!isOwn && op === 'insert') return;
         const lost = isOwn && op === 'delete' ? member : undefined;
         inTurn(() => followOwnRole(member.groupId, lost));

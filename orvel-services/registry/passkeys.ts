@@ -166,7 +166,7 @@ function refuseCertificates({ response }: RegistrationResponseJSON): void {
   if (format !== 'none' && !isSelfAttested) throw new Error('no attestation was asked for');
 }
 
-/** Whatever fails in checking the browser's answer is the caller's to know. */
+/** Checks the browser's answer, and tells the caller of any failure: it is of their making. */
 function orRefusal<Result>(check: () => Promise<Result>): Promise<Result> {
   return check().catch((error) => {
     const reason = error instanceof z.ZodError ? 'it is malformed' : errorMessage(error);

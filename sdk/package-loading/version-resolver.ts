@@ -290,7 +290,7 @@ class Resolution {
     return row && [row.disabled, row.activePackageVersionId, row.versionFollowRange, prefs];
   }
 
-  /** The package's source on this device. A release of the personal store runs the same with or without it. */
+  /** The package's source folder on this device. Nothing for a release in the personal store, which runs without it. */
   async #findFolder({ versionTag }: PackageVersion): Promise<string | undefined> {
     const dataContext = this.#dataContext;
     if (versionTag !== 'dev' && !dataContext.groupId) return undefined;

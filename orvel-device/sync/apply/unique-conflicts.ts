@@ -17,7 +17,7 @@ interface Collision {
   readonly row: Row;
 }
 
-/** Settles what needs no person. Call it straight after the commit that found the collisions. */
+/** Settles the collisions that need no person's choice. Call it straight after the commit that found them. */
 export function settleCollisions(tracked: TrackedTable, verdicts: readonly Verdict[]): void {
   const { rows } = tracked.source;
   const collisions = verdicts.map((verdict) => ({

@@ -18,8 +18,8 @@ export interface NewGroup {
 }
 
 /**
- * Makes a group's keys and signed rows, and answers the personal copy of its row. The window founds groups by this, and the
- * tool by `createGroup`, which also writes the founder's membership.
+ * Makes a group's keys and signed rows, and answers the personal copy of its row. The window founds groups by this, and
+ * the tool by `createGroup`, which also writes the founder's membership.
  */
 export async function foundGroup(
   userContext: UserContext,
