@@ -339,6 +339,30 @@ test('uncaught errors, a flood of output and a slow handler do not end the worke
   assert.deepEqual(isolate.healthOf(noisy), health);
 });
 
+test('a worker is not taken for stuck while the host is behind with its saves', async (t) => {
+  const hasty = await openIsolate(dataContext, { limits: { pingTimeoutMs: 500 } });
+  t.after(() => hasty.runtime.dispose());
+  const saving = guestPackage({
+    tools: {
+      slow: () => new Promise(() => {}),
+      save: async (ids, ctx) => {
+        const saves = [];
+        for (const id of ids) {
+          saves.push(ctx.saveOwnedTableRecord('notes', { id }));
+          if (saves.length % 50 === 0) await new Promise((resolve) => setTimeout(resolve));
+        }
+        await Promise.all(saves);
+      },
+    },
+    toolSettings: { slow: { timeoutMs: 300 } },
+    manifest: { tables },
+  });
+  const caller = await hasty.load(saving);
+  const saved = caller.run('save', Array.from({ length: 4000 }, newid));
+  await assert.rejects(caller.run('slow'), /timed out/);
+  await saved;
+});
+
 test('a package cannot hold subscriptions or variables without number', async () => {
   const greedy = await isolate.load(
     guestPackage({

@@ -103,7 +103,8 @@ export class WorkerProcess {
   #unreadBytes = 0;
   /** The length of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
   #unhandledChars = 0;
-  #isPinged = false;
+  /** The ping whose answer shows that the worker is not stuck. */
+  #openPingId?: string;
   #isDisposing = false;
 
   constructor(child: ChildProcess, options: WorkerOptions) {
@@ -193,15 +194,15 @@ export class WorkerProcess {
 
   /** Ends the worker after a missed deadline if it is in an endless loop. One with a slow handler is left alone. */
   killIfStuck(): void {
-    if (this.#isPinged) return;
-    this.#isPinged = true;
+    if (this.#openPingId) return;
+    this.#openPingId = nextIsolationRequestId();
     withTimeout(
-      this.#ping(),
+      this.#ping(this.#openPingId),
       this.#options.limits.pingTimeoutMs,
       'The package stopped responding',
     ).then(
       () => {
-        this.#isPinged = false;
+        this.#openPingId = undefined;
       },
       (error) => this.kill(errorMessage(error)),
     );
@@ -229,8 +230,8 @@ export class WorkerProcess {
     for (const id of this.#requestsById.keys()) this.#close(id)?.reject(this.#endReason);
   }
 
-  #ping(): Promise<unknown> {
-    return this.#request({ v, kind: 'ping', id: nextIsolationRequestId() });
+  #ping(id = nextIsolationRequestId()): Promise<unknown> {
+    return this.#request({ v, kind: 'ping', id });
   }
 
   #request(envelope: EnvelopeOf<'eval' | 'ping' | 'dispose'>): Promise<WireValue> {
@@ -292,6 +293,10 @@ export class WorkerProcess {
   }
 
   #admit(envelope: IsolationEnvelope): void {
+    if (envelope.kind === 'response' && envelope.id === this.#openPingId) {
+      this.#handle(envelope); // before thousands of saves that wait for the host
+      return;
+    }
     const chars = roughCharsOf(envelope) + ENVELOPE_SIZE;
     this.#unhandledChars += chars;
     if (this.#unhandledChars > this.#options.limits.maxUnhandledChars) {
