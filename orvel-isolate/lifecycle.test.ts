@@ -336,7 +336,8 @@ for (const [way, delayMs] of [
     assert.deepEqual(healths, [`down ${message}`, `starting ${message}`, 'running undefined']);
     assert.deepEqual(caller.heard, ['again']);
     // The dead worker's subscription has gone with it.
-    await eventually(() => assert.deepEqual(isolate.output.slice(1), ['stdout: again']));
+    const output = ['stdout: hanging', `stderr: ${message}`, 'stdout: again'];
+    await eventually(() => assert.deepEqual(isolate.output, output));
   });
 }
 

@@ -135,6 +135,7 @@ export class Supervisor {
 
   #goDown(error: unknown): void {
     if (this.#isRetired) return;
+    this.#worker?.report(errorMessage(error)); // the next start clears it from the health
     this.#start = undefined;
     const { restartDelaysMs } = this.#options.limits;
     const delayMs = restartDelaysMs[this.#failuresInARow++] ?? restartDelaysMs.at(-1);
