@@ -51,7 +51,10 @@ export function addToolsCommands(program: Command): void {
 }
 
 async function list(session: Session, words: string[]): Promise<void> {
-  const { tools, isComplete } = await listTools(session, words.join(' '));
+  const { tools: found, isComplete } = await listTools(session, words.join(' '));
+  // Every earlier version of an app's contract has left its tools in the catalog.
+  const runnableNames = new Set(found.filter(isRunnable).map(({ name }) => name));
+  const tools = found.filter((tool) => isRunnable(tool) || !runnableNames.has(tool.name));
   tools.sort((a, b) => a.name.localeCompare(b.name));
   const labelOf = await labelling(session);
   const usedWidth = FIXED_COLUMNS_WIDTH + Math.max(...tools.map((tool) => labelOf(tool).length));
