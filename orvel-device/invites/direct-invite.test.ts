@@ -35,11 +35,9 @@ test('an Admin who invites whom another has let in is told so', async () => {
   await assert.rejects(invite, /^Error: Eve is already a member of this group, as Writer$/);
 });
 
-test('whoever is shut out can be invited once they are removed, as the refusal says', async () => {
+test('whoever is shut out, and no contact, can be invited once they are removed, as the refusal says', async () => {
   const [ann, eve] = [await openPerson('Ann'), newIdentity('Eve')];
   const group = await foundGroup(ann);
-  await Users(ann.personal).save({ ...eve.user });
-  await setUserTrustLevel(eve.userId, TrustLevel.Known, ann.personal);
   const shutOut = await addMember(group, eve, None);
   const invite = () => {
     const terms = { groupId: group.dataContextId, userId: eve.userId, role: Reader };

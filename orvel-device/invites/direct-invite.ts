@@ -1,6 +1,6 @@
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
-import { confirmJoiner } from '../../sdk/group-approval/confirm-joiner';
+import { confirmJoiner, profileOfMember } from '../../sdk/group-approval/confirm-joiner';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import { INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
 import { INVITE_NAME_MAX_LENGTH } from '../../sdk/invites/shapes';
@@ -23,7 +23,9 @@ export async function inviteDirectly(
   const group = await groupToInviteTo(userContext, groupId, role);
   const personal = userContext.userDataContext;
   await learnPresentKey(personal, userId); // the contact could not open what is sealed for an earlier key
-  const contact = await findUserOnRecord(personal, userId);
+  const contact =
+    (await findUserOnRecord(personal, userId)) ??
+    (await profileOfMember(userContext.getDataContext(groupId), { userId })); // removed since
   if (!contact?.publicKey) throw new Error('Contact not found');
   const { name, publicKey, publicBoxKey } = contact;
   const rival = await findUserOnRecord(personal, userId, publicKey);

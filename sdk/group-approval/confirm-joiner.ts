@@ -14,6 +14,7 @@ import {
   KEY_IS_RECOVERED,
   keyMismatchText,
   noteFellowMember,
+  type UserOnRecord,
 } from '../data/users/on-record';
 import { isProfileOf, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
@@ -74,10 +75,10 @@ async function isBackUnderKey(group: DataContext, joiner: Joiner): Promise<boole
 }
 
 /** The group's profile of somebody who was ever let in. Anybody in the group can have put in a false one. */
-async function profileOfMember(
+export async function profileOfMember(
   group: DataContext,
-  { displayName, userId }: Joiner,
-): Promise<User | undefined> {
+  { displayName, userId }: Pick<Joiner, 'displayName' | 'userId'>,
+): Promise<UserOnRecord | undefined> {
   const publicKey = await findGrantedKey(group, userId);
   if (publicKey === undefined) return undefined;
   const stored = await Users(group).get(userId);

@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react';
 import { getUserContext } from '../../../sdk/context/current';
 import type { IssuedInvite } from '../../../sdk/contracts/system/invites-shape';
 import { type PersonEntry, readPeople } from '../../../sdk/data/users/people';
+import { Users } from '../../../sdk/data/users/users';
 import type { GroupInviteMode } from '../../../sdk/invites/shapes';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { classNames } from '../../base/class-names';
@@ -79,13 +80,14 @@ export function GroupInvitePanel(props: GroupInvitePanelProps) {
   );
 }
 
-function ContactsForm({ groupId, excludeUserIds, myRole }: GroupInvitePanelProps) {
+function ContactsForm(props: GroupInvitePanelProps) {
+  const { groupId, myRole } = props;
   const [picks, setPicks] = useState<Candidate[]>([]);
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Writer);
   const [outcome, setOutcome] = useState('');
   const { isBusy, error, run } = useAction('Could not send the invite.');
-  const memberIds = useLatest(excludeUserIds);
-  const search = useCallback((text: string) => findPeople(text, memberIds.current), [memberIds]);
+  const latest = useLatest(props);
+  const search = useCallback((text: string) => findPeople(text, latest.current), [latest]);
 
   async function send(): Promise<void> {
     setOutcome('');
@@ -150,14 +152,18 @@ function CandidateItem(candidate: Candidate) {
   );
 }
 
-async function findPeople(text: string, memberIds: readonly string[]): Promise<Candidate[]> {
+async function findPeople(text: string, { groupId, excludeUserIds }: GroupInvitePanelProps) {
+  const userContext = await getUserContext();
+  const people = await readPeople(userContext);
+  const knownIds = [userContext.userId, ...people.map(({ user }) => user.userId)];
+  // The group still has the profiles of those whom it has removed.
+  for (const user of await Users(userContext.getDataContext(groupId)).list())
+    if (!knownIds.includes(user.userId)) people.push({ user, isContact: false, sharedGroups: [] });
   const wanted = foldName(text);
-  const people = (await readPeople(await getUserContext())).filter(
-    ({ user }) => foldName(user.name).includes(wanted) && !memberIds.includes(user.userId),
-  );
   return people
-    .slice(0, SUGGESTION_COUNT)
-    .map((person) => ({ ...person, id: person.user.userId, name: person.user.name }));
+    .map((person): Candidate => ({ ...person, id: person.user.userId, name: person.user.name }))
+    .filter(({ id, name }) => foldName(name).includes(wanted) && !excludeUserIds.includes(id))
+    .slice(0, SUGGESTION_COUNT);
 }
 
 function LinkForm({ groupId, myRole }: GroupInvitePanelProps) {
