@@ -61,6 +61,11 @@ export async function copyOwnProfileTo(groupContext: DataContext): Promise<void>
   const grantedKey = await findGrantedKey(groupContext, own.userId);
   if (grantedKey && !keySucceeds(own, grantedKey)) return;
   try {
+    if (!own.name && inGroup?.name && isSelfSignedUser(inGroup)) {
+      // On a new device the user has no name yet, and must not lose it for everybody.
+      await Users(userContext.userDataContext).signAndSave({ ...own, name: inGroup.name }, UNASKED);
+      return; // which is copied in its turn
+    }
     await Users(groupContext).save(own, { ...UNASKED, weakInsert: !own.name });
   } catch (error) {
     console.error(`Error syncing my user row to group ${dataContextId}:`, error);

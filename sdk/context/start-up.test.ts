@@ -115,6 +115,16 @@ test('profiles and group rows are kept current between the personal store and th
   assert.equal(await Users(ann.personal).get(stranger.userId), undefined);
 });
 
+test('a new device that has no name yet takes the one that a group knows, and clears it nowhere', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  await Users(ann.personal).signAndSave({ ...ann.user, name: '' });
+  await ann.userContext.syncMyUserToAllGroups();
+  for (const store of [ann.personal, group]) {
+    assert.equal((await Users(store).get(ann.userId))?.name, 'Ann');
+  }
+});
+
 test('group rows are brought up to date at a start also while the store of another group is damaged', async (t) => {
   t.mock.method(console, 'error', () => {});
   const ann = await openPerson();
