@@ -30,7 +30,8 @@ export function NotificationItem(props: NotificationItemProps) {
   const { notificationId, title, body, handledAs, handledAt } = notification;
   const handledLabel = handledAs && HANDLED_LABELS[handledAs];
   const isNew = !notification.seenAt && !handledAt;
-  const details = [notification.fromName, groupName, handledLabel, timeAgo(notification.createdAt)];
+  const source = [notification.fromName, groupName].filter(Boolean).join(' · ');
+  const standing = [handledLabel, timeAgo(notification.createdAt)].filter(Boolean).join(' · ');
 
   function open(): void {
     onOpened?.();
@@ -44,14 +45,20 @@ export function NotificationItem(props: NotificationItemProps) {
     >
       <Icon name={ICONS_BY_LEVEL[notification.muted ? 'background' : notification.level]} />
       <button type="button" className="orvel-notification-main" onClick={open}>
-        <span className={classNames('text-truncate', isNew && 'fw-semibold')}>{title}</span>
+        <span className={classNames('text-truncate', isNew && 'fw-semibold')} dir="auto">
+          {title}
+        </span>
         {body && (
           <span className="orvel-notification-body small" dir="auto">
             {body}
           </span>
         )}
-        <span className={classNames('small text-truncate', !handledLabel && 'text-body-secondary')}>
-          {details.filter(Boolean).join(' · ')}
+        <span className={classNames('d-flex small', !handledLabel && 'text-body-secondary')}>
+          <span className="text-truncate">{source}</span>
+          <span className="orvel-notification-standing">
+            {source && ' · '}
+            {standing}
+          </span>
         </span>
       </button>
       {!handledAt && (
