@@ -12,6 +12,7 @@ import type { OpenTabs } from './use-tabs';
 
 export function TabStrip({ tabs, shown }: OpenTabs) {
   const row = useShownTabInSight(`${tabs.map(({ tabId }) => tabId)} ${shown.tabId}`);
+  const toStripTab = (tab: Tab) => <StripTab key={tab.tabId} tab={tab} isActive={tab === shown} />;
   return (
     <header className="orvel-tab-strip">
       <GroupSwitcher />
@@ -23,10 +24,9 @@ export function TabStrip({ tabs, shown }: OpenTabs) {
       >
         <Icon name="bi-search" />
       </button>
+      {tabs.filter(isLauncher).map(toStripTab)}
       <nav ref={row} className="orvel-tab-row" aria-label="Open tabs" onWheel={scrollSideways}>
-        {tabs.map((tab) => (
-          <StripTab key={tab.tabId} tab={tab} isActive={tab === shown} />
-        ))}
+        {tabs.filter((tab) => !isLauncher(tab)).map(toStripTab)}
       </nav>
       <TabsStripIndicators />
     </header>
