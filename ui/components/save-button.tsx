@@ -34,7 +34,7 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
   const [changeCount] = useObservable(doc.q);
   const [isWide] = useObservable(isDesktop);
   const isDirty = changeCount !== 0;
-  const look = isDirty ? 'btn btn-primary' : 'btn btn-secondary';
+  const look = isDirty ? 'btn btn-primary' : 'btn btn-outline-secondary';
   const entries = menuEntries(props, isDirty);
   const toggle = useRef<HTMLButtonElement>(null);
 
@@ -56,7 +56,7 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
       <button
         ref={toggle}
         type="button"
-        className="orvel-save-menu-toggle btn btn-secondary dropdown-toggle dropdown-toggle-split"
+        className="orvel-save-menu-toggle btn btn-outline-secondary dropdown-toggle dropdown-toggle-split"
         data-bs-toggle="dropdown"
         aria-expanded="false"
       >

@@ -51,11 +51,7 @@ export function LocalNetworkHomeCards() {
       </p>
       <div className="d-flex gap-2">
         <ActionButton label="Connect" look="btn-primary" onClick={connect} />
-        <ActionButton
-          label="Not now"
-          look="orvel-apps-ghost"
-          onClick={() => setIsOfferDismissed(true)}
-        />
+        <ActionButton label="Not now" onClick={() => setIsOfferDismissed(true)} />
       </div>
     </div>
   );

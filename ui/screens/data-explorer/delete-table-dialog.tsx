@@ -55,13 +55,7 @@ export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTable
             onText={setTypedName}
           />
           <div className="d-flex justify-content-end gap-2 mt-3">
-            <ActionButton
-              label="Cancel"
-              look="orvel-apps-ghost"
-              isLarge
-              disabled={isBusy}
-              onClick={onClose}
-            />
+            <ActionButton label="Cancel" isLarge disabled={isBusy} onClick={onClose} />
             <button
               type="submit"
               className="btn btn-danger"

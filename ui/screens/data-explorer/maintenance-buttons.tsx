@@ -82,7 +82,6 @@ export function MaintenanceButtons({ reload }: { reload(): void }) {
       <ActionButton
         label="Refresh"
         icon="bi-arrow-clockwise"
-        look="orvel-apps-ghost"
         disabled={isBusy}
         onClick={() => reload()}
       />

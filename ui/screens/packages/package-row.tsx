@@ -69,13 +69,12 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
           <Icon name="bi-pc-display" />
         </span>
       )}
-      <span className="d-flex flex-wrap align-items-center gap-2 ms-auto">
+      <span className="d-flex flex-wrap align-items-center gap-2 ms-sm-auto">
         {status && <VersionPosition {...status} />}
         {updatePv && (
           <ActionButton
             label="Update"
             icon="bi-arrow-up-circle"
-            look="orvel-apps-ghost"
             isBusy={isBusy}
             onClick={() =>
               void switching.run('Failed to update', async () => {
@@ -88,7 +87,6 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
           <ActionButton
             label="Use Release"
             icon="bi-box-seam"
-            look="orvel-apps-ghost"
             isBusy={isBusy}
             onClick={() => switchDevice()}
           />
@@ -97,7 +95,6 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
           <ActionButton
             label="Use Dev"
             icon="bi-code-slash"
-            look="orvel-apps-ghost"
             isBusy={isBusy}
             onClick={() => switchDevice(latestDevPv.packageVersionId)}
           />

@@ -35,11 +35,7 @@ export function AdvancedSettings() {
       />
       <SettingsSection>
         <div className="d-flex flex-wrap gap-2">
-          <ActionButton
-            label="Reset All Device Sync Info"
-            look="orvel-apps-ghost"
-            onClick={resetDeviceSyncInfo}
-          />
+          <ActionButton label="Reset All Device Sync Info" onClick={resetDeviceSyncInfo} />
           <ActionButton
             label="Delete Local Database"
             look="btn-outline-danger"

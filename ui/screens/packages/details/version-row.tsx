@@ -82,7 +82,6 @@ export function VersionRow({
               key="pin"
               label={isPinned ? 'Pinned' : 'Pin'}
               icon={isPinned ? 'bi-pin-fill' : 'bi-pin-angle'}
-              look="orvel-apps-ghost"
               title={isPinned ? 'Already pinned' : 'Pin to this version (disable auto-updates)'}
               disabled={isPinned}
               isBusy={pinning.pending}
@@ -95,14 +94,12 @@ export function VersionRow({
             <ActionButton
               label="Activate"
               icon="bi-play"
-              look="orvel-apps-ghost"
               isBusy={activation.pending}
               onClick={() => void activation.run()}
             />
             <ActionButton
               label={`Delete v${pv.version}`}
               icon="bi-trash3"
-              look="orvel-apps-ghost"
               isIconOnly
               isBusy={deletion.pending}
               onClick={async () => (await ask(deleteQuestion)) && deletion.run()}
@@ -133,7 +130,6 @@ function PromoteMenu({ pv, isAdmin, onPromote }: PromoteMenuProps) {
       <ActionButton
         label="Promote"
         icon="bi-arrow-up"
-        look="orvel-apps-ghost"
         title="Change version tag"
         data-bs-toggle="dropdown"
         aria-expanded="false"
