@@ -49,7 +49,7 @@ export function AppSections(props: AppSectionsProps) {
     <>
       {grid('pinned', 'Pinned apps', props.onMovePin)}
       {!has('pinned') && !isSearching && (
-        <p className="orvel-apps-empty mb-0">
+        <p className="small text-body-secondary text-center mb-0">
           {isEditing
             ? 'Choose + on an app to pin it here.'
             : 'Pin the apps you use most. Choose Edit to start.'}

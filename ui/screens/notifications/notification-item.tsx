@@ -64,7 +64,7 @@ export function NotificationItem(props: NotificationItemProps) {
       {!handledAt && (
         <button
           type="button"
-          className="orvel-tab-close align-self-start m-0"
+          className="orvel-tab-close"
           title="Dismiss"
           aria-label={`Dismiss ${title}`}
           onClick={() =>
