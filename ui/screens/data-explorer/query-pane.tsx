@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useState } from 'react';
 import type { ExplorerQueryResult } from '../../../shared/data-explorer';
 import { useLatest } from '../../base/hooks/use-latest';
 import { plainFailure } from '../../base/plain-failure';
+import { ActionButton } from '../../components/action-button';
 import { BusyLabel } from '../../components/busy-label';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { StatusAlert } from '../../components/status-alert';
@@ -131,14 +132,7 @@ function Examples({ onChoose }: { onChoose(query: string): void }) {
       <h3 className="h6">Example Queries</h3>
       <div className="d-flex flex-wrap gap-2">
         {Object.entries(EXAMPLES_BY_LABEL).map(([label, query]) => (
-          <button
-            key={label}
-            type="button"
-            className="btn btn-sm orvel-apps-ghost"
-            onClick={() => onChoose(query)}
-          >
-            {label}
-          </button>
+          <ActionButton key={label} label={label} onClick={() => onChoose(query)} />
         ))}
       </div>
     </section>

@@ -6,6 +6,7 @@ import type { ColorMode } from '../../base/color-mode';
 import { useInertSiblings } from '../../base/hooks/use-inert-siblings';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
+import { ActionButton } from '../../components/action-button';
 import { BusyForm } from '../../components/busy-form';
 import { KeyCap } from '../../components/key-cap';
 import { SubmitButton } from '../../components/submit-button';
@@ -113,14 +114,12 @@ function WelcomeForm({
             note="Helps you identify this device when syncing across multiple devices"
           />
           <div className="d-flex justify-content-end gap-2 mt-4">
-            <button
-              type="button"
-              className="btn orvel-apps-ghost"
+            <ActionButton
+              label="Skip for now"
+              isLarge
               disabled={isSaving}
               onClick={() => void finish()}
-            >
-              Skip for now
-            </button>
+            />
             <SubmitButton label="Get Started" busyLabel="Saving..." isBusy={isSaving} />
           </div>
         </BusyForm>

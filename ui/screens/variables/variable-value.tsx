@@ -3,7 +3,7 @@ import type { PersistentVarRow } from '../../../sdk/data/settings/persistent-var
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { useObservable } from '../../base/hooks/use-observable';
 import { hostShellContract } from '../../clients/host-shell';
-import { Icon } from '../../components/icon';
+import { ActionButton } from '../../components/action-button';
 import { SCROLLABLE } from '../../components/scrollable';
 
 interface VariableProps {
@@ -104,14 +104,11 @@ function CopyValueButton({ doc }: VariableProps) {
     ? 'bi-check-lg text-success'
     : 'bi-exclamation-triangle-fill text-danger';
   return (
-    <button
-      type="button"
-      className="btn btn-sm orvel-apps-ghost"
+    <ActionButton
+      label="Copy Value"
+      icon={outcome ? outcomeIcon : 'bi-clipboard'}
       title="Copy value to clipboard"
       onClick={copy}
-    >
-      <Icon name={outcome ? outcomeIcon : 'bi-clipboard'} className="me-2" />
-      Copy Value
-    </button>
+    />
   );
 }

@@ -5,6 +5,7 @@ import { checkedGroupName, GROUP_NAME_MAX_LENGTH } from '../../../sdk/data/group
 import { observable } from '../../../sdk/events/observable';
 import { useObservable } from '../../base/hooks/use-observable';
 import { createGroupWithPackages } from '../../clients/create-group';
+import { ActionButton } from '../../components/action-button';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
 import { GroupIcon } from '../../components/group-icon';
@@ -141,14 +142,7 @@ function Dialog() {
           </p>
 
           <div className="d-flex justify-content-end gap-2">
-            <button
-              type="button"
-              className="btn orvel-apps-ghost"
-              disabled={isCreating}
-              onClick={close}
-            >
-              Cancel
-            </button>
+            <ActionButton label="Cancel" isLarge disabled={isCreating} onClick={close} />
             <button type="submit" className="btn btn-primary" disabled={isCreating || !name.trim()}>
               {isCreating ? (
                 <span className="spinner-border spinner-border-sm me-2" aria-hidden />
