@@ -76,7 +76,7 @@ function FileRow({ file }: { file: ListedFile }) {
 
 function FileBadges({ file }: { file: ListedFile }) {
   const badge = (tone: Tone, text: string) => (
-    <QuietBadge tone={tone} className="text-wrap text-start me-1">
+    <QuietBadge tone={tone} className="text-wrap text-start lh-sm me-1">
       {text}
     </QuietBadge>
   );
