@@ -1,6 +1,6 @@
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
-import { isEndOfInvite } from '../groups/membership';
+import { isEndOfInvite, isRemoval } from '../groups/membership';
 import {
   isByOther,
   type LeaderGrant,
@@ -33,13 +33,24 @@ export function possibleLeadersOf(founderKey = '', memberships: readonly Members
   );
 }
 
+/** What follows for a key from those who are known to lead. */
+interface Standing {
+  readonly role: GroupMemberRole;
+  /** How many were known to lead then. With each more it can turn out otherwise. */
+  readonly leaderCount: number;
+  /** What would alter the role if its signer turns out to lead, the next to decide on last. */
+  readonly contests: MembershipVersion[];
+}
+
 class Leadership {
   /** The roles of those who are known to lead by now, by key. */
   readonly #leaders: Map<string, GroupMemberRole> & Roles;
-  /** Keys on which nothing is decided yet, with their place: the highest role first, then the longest lead. */
+  /** Keys on which nothing is decided yet, with their place: whoever makes others an Admin comes before these. */
   readonly #open: Map<string, number>;
   readonly #inVain = new Set<string>();
   readonly #membershipsByKey = new Map<string, Set<Membership>>();
+  /** Found anew as seldom as can be: an Admin can make up thousands of others who all decide on one person. */
+  readonly #standingsByKey = new Map<string, Standing>();
 
   constructor(founderKey: string, memberships: readonly Membership[]) {
     this.#leaders = Object.assign(new Map([[founderKey, Founder]]), { inVain: this.#inVain });
@@ -49,15 +60,11 @@ class Leadership {
         this.#membershipsByKey.set(key, known.add(membership));
       }
     }
+    const beginnings = beginningsOf(founderKey, memberships);
+    const dateOf = (key: string) => beginnings.get(key) ?? Number.MAX_VALUE;
     const roles = possibleLeadersOf(founderKey, memberships);
-    const beginnings = beginningsOf(founderKey, memberships, roles);
     const keys = [...roles.keys()].filter((key) => key !== founderKey);
-    keys.sort(
-      (a, b) =>
-        roles.get(b)! - roles.get(a)! ||
-        beginnings.get(a)! - beginnings.get(b)! ||
-        (a < b ? -1 : 1),
-    );
+    keys.sort((a, b) => dateOf(a) - dateOf(b) || (a < b ? -1 : 1));
     this.#open = new Map(keys.map((key, place) => [key, place]));
   }
 
@@ -71,7 +78,7 @@ class Leadership {
     const path = [start];
     const known = new Set(path);
     for (let key = path.at(-1); key !== undefined; key = path.at(-1)) {
-      const next = this.#firstOf(this.#openVersionsOn(key).map(({ signingKey }) => signingKey));
+      const next = this.#nextContestOf(key)?.signingKey;
       if (next === undefined) {
         this.#settle(key);
         path.pop();
@@ -80,67 +87,73 @@ class Leadership {
         known.add(next);
       } else {
         const circle = path.slice(path.indexOf(next));
-        const stays = this.#firstOf(circle.filter((one) => this.#roleOf(one) > None)) ?? key;
-        this.#putInVain(
-          this.#openVersionsOn(stays).filter(({ signingKey }) => circle.includes(signingKey)),
-        );
-        for (const one of path.splice(path.indexOf(stays) + 1)) known.delete(one);
+        const senior = this.#seniorOf(circle) ?? key;
+        const dependsOn = (one: string) => this.#nextContestOf(one)?.signingKey;
+        // One of them may no longer depend on the next, by what is known now.
+        const free = circle.find((one, place) => dependsOn(one) !== (circle[place + 1] ?? next));
+        if (free === undefined) this.#inVain.add(nameOf(this.#nextContestOf(senior)!));
+        for (const one of path.splice(path.indexOf(free ?? senior) + 1)) known.delete(one);
       }
     }
   }
 
-  #firstOf(keys: readonly string[]): string | undefined {
-    const placeOf = (key: string) => this.#open.get(key) ?? 0;
-    return keys.toSorted((a, b) => placeOf(a) - placeOf(b))[0];
+  #nextContestOf(key: string): MembershipVersion | undefined {
+    const nextIn = (contests: MembershipVersion[] = []) => {
+      while (contests.length > 0 && !this.#isOpen(contests.at(-1)!)) contests.pop();
+      return contests.at(-1);
+    };
+    return (
+      nextIn(this.#standingsByKey.get(key)?.contests) ?? nextIn(this.#standingOf(key).contests)
+    );
   }
 
-  /** What would alter whether somebody leads, if its signer turns out to. */
-  #openVersionsOn(key: string): MembershipVersion[] {
-    return this.#membershipsOf(key).flatMap((membership) => {
-      const latest = this.#latestIn(membership);
-      const role = roleFor(key, latest);
-      const later = membership.slice(latest ? membership.indexOf(latest) + 1 : 0);
-      return later.filter((version) => {
-        if (!this.#isOpen(version)) return false;
-        return isEndOfInvite(version)
+  /** Who has the highest role by valid versions alone, or of several comes first: anybody can sign others. */
+  #seniorOf(keys: readonly string[]): string | undefined {
+    const roleOf = (key: string) => this.#standingOf(key).role;
+    const leaders = keys.filter((key) => roleOf(key) > None);
+    leaders.sort((a, b) => roleOf(b) - roleOf(a) || this.#open.get(a)! - this.#open.get(b)!);
+    return leaders[0];
+  }
+
+  #standingOf(key: string): Standing {
+    const known = this.#standingsByKey.get(key);
+    if (known?.leaderCount === this.#leaders.size) return known;
+    let role: GroupMemberRole = None;
+    const contests: MembershipVersion[] = [];
+    for (const membership of this.#membershipsByKey.get(key) ?? []) {
+      const valid = validVersions(membership, this.#leaders).filter(isByOther);
+      const latest = valid.at(-1);
+      const latestRole = roleFor(key, latest);
+      if (latestRole > role) role = latestRole;
+      // The end of an invite stands only where nothing else does, whatever its date.
+      const isDecided = latest !== undefined && !isEndOfInvite(latest);
+      for (const version of membership.slice(isDecided ? membership.indexOf(latest) + 1 : 0)) {
+        const altersRole = isEndOfInvite(version)
           ? version.decision.inviteId === latest?.decision.inviteId
-          : roleFor(key, version) !== role;
-      });
-    });
+          : roleFor(key, version) !== latestRole;
+        if (altersRole && this.#isOpen(version)) contests.push(version);
+      }
+    }
+    contests.sort((a, b) => this.#open.get(b.signingKey)! - this.#open.get(a.signingKey)!);
+    const standing = { role, contests, leaderCount: this.#leaders.size };
+    this.#standingsByKey.set(key, standing);
+    return standing;
   }
 
   #settle(key: string): void {
     // Roles that undecided people have given this key do not count, or two could each have theirs from the other.
-    for (const membership of this.#membershipsOf(key)) {
-      this.#putInVain(
-        membership.filter((version) => roleFor(key, version) > None && this.#isOpen(version)),
-      );
+    for (const version of [...(this.#membershipsByKey.get(key) ?? [])].flat()) {
+      if (roleFor(key, version) > None && this.#isOpen(version)) this.#inVain.add(nameOf(version));
     }
-    const role = this.#roleOf(key);
-    if (role > None) this.#leaders.set(key, role);
     this.#open.delete(key);
-  }
-
-  #roleOf(key: string): GroupMemberRole {
-    const roles = this.#membershipsOf(key).map((one) => roleFor(key, this.#latestIn(one)));
-    return Math.max(None, ...roles) as GroupMemberRole;
-  }
-
-  #latestIn(membership: Membership): MembershipVersion | undefined {
-    return validVersions(membership, this.#leaders).findLast(isByOther);
-  }
-
-  #membershipsOf(key: string): Membership[] {
-    return [...(this.#membershipsByKey.get(key) ?? [])];
+    const { role } = this.#standingOf(key);
+    if (role === None) return;
+    this.#leaders.set(key, role);
   }
 
   #isOpen(version: MembershipVersion): boolean {
-    const isInVain = this.#inVain.has(nameOf(version));
-    return isByOther(version) && this.#open.has(version.signingKey) && !isInVain;
-  }
-
-  #putInVain(versions: readonly MembershipVersion[]): void {
-    for (const version of versions) this.#inVain.add(nameOf(version));
+    if (!this.#open.has(version.signingKey) || !isByOther(version)) return false;
+    return !this.#inVain.has(nameOf(version));
   }
 }
 
@@ -153,10 +166,12 @@ function roleFor(key: string, version: MembershipVersion | undefined): GroupMemb
 function beginningsOf(
   founderKey: string,
   memberships: readonly Membership[],
-  roles: Roles,
 ): ReadonlyMap<string, number> {
+  // What came before the founder removed somebody is over for good, and would let them date others back.
+  const present = memberships.map((membership) => sinceRemovalBy(founderKey, membership));
+  const roles = possibleLeadersOf(founderKey, present);
   const founder = new Map([[founderKey, 0]]);
-  return followGrants(founder, memberships, ({ decision, role, signingKey }, time, known) => {
+  return followGrants(founder, present, ({ decision, role, signingKey }, time, known) => {
     const since = Math.max(time, decision.leaderSince ?? decision.at);
     const isRightful = role <= (roles.get(signingKey) ?? None);
     return isRightful && (known === undefined || since < known) ? since : undefined;
@@ -182,4 +197,10 @@ function followGrants<Value>(
     }
   }
   return values;
+}
+
+function sinceRemovalBy(founderKey: string, membership: Membership): Membership {
+  const isByFounder = ({ signingKey }: MembershipVersion) => signingKey === founderKey;
+  const removal = membership.findLastIndex((version) => isByFounder(version) && isRemoval(version));
+  return membership.slice(removal + 1);
 }

@@ -115,6 +115,14 @@ test('the last word stands, and an invite that has come to nothing takes nothing
   }
 });
 
+test('an invite that has come to nothing ends no role that somebody else has given, who was let in anew since', () => {
+  const byInvite = (at: number, role: GroupMemberRole) =>
+    wordOf([at, 'fay', 'eve', role], { decision: { change: 0, at, inviteId: 'x' } });
+  const eve = [byInvite(1, Admin), wordOf([2, 'ann', 'eve', Admin]), byInvite(4, None)];
+  const ann = [wordOf([3, 'fay', 'ann', Admin])];
+  assert.equal(leadersOf('fay', [eve, ann]).get('eve'), Admin);
+});
+
 test('whoever is removed has no say, though the removal names a role', () => {
   const removal = wordOf([5, 'fay', 'eve', Admin], { deleted: true });
   assert.equal(leadersOf('fay', [[removal], ...membershipsIn(ADMINS)]).get('eve'), undefined);
@@ -304,7 +312,15 @@ test('people whom a removed Admin has made up keep nobody in dispute, though the
 test('after any feud, whoever has a say is seen to have it, and a removed Admin has none', () => {
   const friends = ['ann', 'bob', 'cat'];
   const madeUp = ['mo', 'eve', 'zed'];
-  const removal: Line = [50, 'bob', 'mo', None];
+  // Mo was an Owner once, and eve an Admin before all others; who removed mo was let in by an Admin.
+  const past: Line[] = [
+    [0.5, 'fay', 'eve', Admin],
+    [2.5, 'ann', 'pam', Admin],
+    [4, 'fay', 'mo', Owner],
+    [5, 'fay', 'mo', Admin],
+    [5, 'fay', 'eve', None],
+    [50, 'pam', 'mo', None],
+  ];
   for (const seed of seedsToRun(500)) {
     const { below, pick } = scatteredRandom(seed);
     const feudOf = (signers: readonly string[], others: readonly string[]) =>
@@ -319,19 +335,22 @@ test('after any feud, whoever has a say is seen to have it, and a removed Admin 
     for (const [key, role] of leadersOf('fay', membershipsIn(lines))) {
       if (key !== 'fay') assert.equal(seen[key], role, `SEED=${seed}`);
     }
-    const attack = feudOf(madeUp, [...madeUp, 'ann', 'cat']);
-    const { ann, cat, mo } = outcomeOf(...ADMINS, [4, 'fay', 'mo', Admin], removal, ...attack);
-    assert.deepEqual([ann, cat, mo], [Admin, Admin, None], `SEED=${seed}`);
+    const attack = feudOf(madeUp, [...madeUp, ...friends, 'pam']);
+    const { ann, bob, cat, pam, mo } = outcomeOf(...ADMINS, ...past, ...attack);
+    assert.deepEqual([ann, bob, cat, pam, mo], [Admin, Admin, Admin, Admin, None], `SEED=${seed}`);
   }
 });
 
-test('an Admin who makes up hundreds of others, each of whom removes them, is in as before', () => {
-  const guests = Array.from({ length: 300 }, (_, index) => `${index}`);
+test('an Admin who makes up thousands of others, each of whom decides on her and on somebody else, is in as before', () => {
+  const count = 20_000; // to read one membership anew for each would take longer than any test may
+  const guests = Array.from({ length: count }, (_, index) => `${index}`);
   const lines = guests.flatMap((guest, index): Line[] => [
     [5 + index, 'ann', guest, Admin],
-    [1000 + index, guest, 'ann', None],
+    [5 + count + index, guest, 'ann', None],
+    [5 + count + index, guest, 'bob', index % 2 ? Admin : None],
   ]);
-  assert.equal(outcomeOf(...ADMINS, ...lines).ann, Admin);
+  const { ann, bob } = outcomeOf(...ADMINS, ...lines);
+  assert.deepEqual([ann, bob], [Admin, Admin]);
 });
 
 test('whoever leaves is gone, and those whom they had removed stay out', () => {
