@@ -53,6 +53,10 @@ test('whoever was removed gets back in by no earlier open link, under whatever n
     assert.equal(bobs.mode, 'approve');
     assert.match(bobs.note ?? '', roleLeft === None ? /before/ : /lower role/);
     assert.equal((await ask('Somebody new', undefined, next.token)).mode, 'open');
+
+    const byHand = await issueGroupLink(context, { ...terms, mode: 'approve' });
+    const { note } = await ask('Bob', bob, byHand.token);
+    assert.equal(/has been in the group before/.test(note ?? ''), roleLeft === None);
   }
 });
 

@@ -19,7 +19,7 @@ import { addContact } from './contacts';
 import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
 import { inviteIdOf, isOverdue, toNote } from './invite-rows';
 import { groupFields } from './links';
-import { roleOf } from './membership';
+import { findOwnGroup, roleOf } from './membership';
 import { DEFERRED, HANDLED, type Outcome } from './outcome';
 import { isRevoked, REVOKED } from './revoking';
 
@@ -64,15 +64,16 @@ export async function takeRequest(
     return HANDLED;
   }
   const { inviteId: parentInviteId, type, mode, epoch, expiresAt } = link;
+  const note = await whyToThinkTwice(userContext, link.groupId, sender);
   if (earlier) {
-    return approveIfOpen(context, await rows.reopen(earlier, { mode }, UNASKED), link);
+    return approveIfOpen(context, await rows.reopen(earlier, { mode, note }, UNASKED), link);
   }
   const createdAt = { $gt: new Date(Date.now() - DAY_MS) };
   const count = await rows.table.count({ parentInviteId, createdAt });
   if (count >= MAX_REQUESTS_A_DAY) return DEFERRED;
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
   const request = await rows.add(
-    { inviteId: inviteIdOf.request(nonce, sender), direction: 'in', ...from, ...terms },
+    { inviteId: inviteIdOf.request(nonce, sender), direction: 'in', ...from, ...terms, note },
     token.uses === 1 ? link : undefined,
   );
   return approveIfOpen(context, request, link);
@@ -85,6 +86,18 @@ async function isOutSince(
   sender: InviteIdentity,
 ): Promise<boolean> {
   return status === 'accepted' && !!groupId && !(await roleOf(userContext, groupId, sender));
+}
+
+/** Another Admin may have removed them, and whoever decides on their request not know that. */
+async function whyToThinkTwice(
+  userContext: UserContext,
+  groupId = '',
+  { userId }: InviteIdentity,
+): Promise<string | undefined> {
+  if (!(await findOwnGroup(userContext, groupId))) return undefined;
+  const member = await membershipOf(userContext.getDataContext(groupId), userId);
+  if (!member || !isRemoval(member)) return undefined;
+  return 'This person has been in the group before, and left or was removed.';
 }
 
 async function whyRefused(
@@ -130,15 +143,14 @@ async function assertIsOpenTo(
   if (!counterpart) return;
   const group = userContext.getDataContext(groupId);
   const { userId } = counterpart;
-  const held = await roleOf(userContext, groupId, counterpart);
-  const member = await membershipOf(group, userId);
-  if (!held && member && isRemoval(member)) {
-    throw new Error('This person has been in the group before, and left or was removed.');
-  }
+  const objection = await whyToThinkTwice(userContext, groupId, counterpart);
+  if (objection) throw new Error(objection);
   if (await wasSomebodyRemovedSince(group, link.createdAt)) {
     throw new Error('A member was removed after this link was made, and may be asking again.');
   }
-  if (held && held < role && decisionOf(member ?? {}).change > 0) {
+  const held = await roleOf(userContext, groupId, counterpart);
+  const { change } = decisionOf((await membershipOf(group, userId)) ?? {});
+  if (held && held < role && change > 0) {
     throw new Error('An Admin has given this member a lower role.');
   }
   // Anchors have confirmed the key, but not that the founder has lost the earlier one: a thief may have taken them over.
