@@ -14,8 +14,8 @@ const GENERATED_KEY = /^[\w-]{43}$/;
 
 /** The size of a page. Each is sealed by itself, so fewer and larger ones make a catch-up faster. */
 const PAGE_BYTES = 16 * 1024;
-/** The length at which a commit copies the write-ahead log into the file, which takes some 50 ms. */
-const LONGEST_LOG_PAGES = 2000;
+/** The length at which a commit copies the write-ahead log into the file, which takes some 15 ms. */
+const LONGEST_LOG_PAGES = 500;
 
 /** Creates the file when it is missing. */
 export function openForWriting(path: string, key: string): SqliteConnection {
