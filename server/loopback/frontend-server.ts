@@ -63,6 +63,9 @@ export async function setupFrontendServer(
   cutOffStrangers(httpServer, server);
   server.use(admissionByToken());
   server.on('connection', (socket) => serveClient(socket, options));
+  // All that waits leaves in one write: an open list hears of each row of a catch-up.
+  server.engine.on('flush', ({ request }) => request.socket.cork());
+  server.engine.on('drain', ({ request }) => request.socket.uncork());
   bindRemoteCalls(rpcClientCalls, (name, args) =>
     broadcastCall(server.sockets.sockets.values(), name, args),
   );
