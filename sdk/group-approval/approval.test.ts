@@ -189,12 +189,12 @@ test("an Admin lets the founder back in after the loss of the founder's only dev
   const { ann, bob, cat, groupId } = await newGroup();
   await take(bob, await approve(ann, groupId, bob, Admin));
   const annsNewDevice = await openPerson(ann);
-  await take(annsNewDevice, await approve(bob, groupId, ann, Founder));
+  await take(annsNewDevice, await approve(bob, groupId, ann, Admin));
   assert.equal(await getUserRole(groupId, ann.userId, annsNewDevice.userContext), Founder);
   assert.equal(await secretOf(annsNewDevice, groupId), await secretOf(bob, groupId));
 
   const impostor = { ...cat, user: { ...cat.user, userId: ann.userId } };
-  await assert.rejects(approve(bob, groupId, impostor, Founder), /Key change is not confirmed/);
+  await assert.rejects(approve(bob, groupId, impostor, Admin), /Key change is not confirmed/);
 });
 
 async function meetInGroup(groupId: string, ...people: Person[]): Promise<void> {
@@ -511,7 +511,7 @@ test('a group joined under a false key of its founder can be removed, and joined
   assert.deepEqual(await rolesOf(impostor, ann), [None, Founder]);
 
   await removeGroup(ann.userContext, groupId);
-  const toAnn = await approve(bob, groupId, ann, Founder);
+  const toAnn = await approve(bob, groupId, ann, Admin);
   const founderKey = impostor.keys.publicKey;
   const forged = { ...toAnn, group: { ...toAnn.group, founderKey } };
   await assert.rejects(take(ann, forged), /it is false/);

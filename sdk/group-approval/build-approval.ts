@@ -3,7 +3,6 @@ import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import type { KeySet } from '../crypto/keys';
 import { authorityOf, getUserRole } from '../data/authority/authority';
-import { roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
 import { type GroupMember, membershipOf } from '../data/groups/members';
@@ -50,8 +49,7 @@ export async function buildGroupApproval(
   if (!ownMembership || ownRole < GroupMemberRole.Admin) {
     throw new Error('Only Admin or higher members can approve group joins');
   }
-  const held = role > ownRole ? await heldMembership(groupContext, joiner, role) : undefined;
-  if (role > ownRole && !held) throw new Error('Cannot grant a role higher than your own');
+  if (role > ownRole) throw new Error('Cannot grant a role higher than your own');
   const groupSecretKey = await readGroupSecretKey(userContext, groupId, secretKey);
   // Whatever can still fail comes before the grant, which could not be taken back unseen.
   const boxedSecret = boxDataWithKeys(groupSecretKey, joiner.publicBoxKey, secretKey);
@@ -61,7 +59,7 @@ export async function buildGroupApproval(
   const inGroup = await Users(groupContext).get(joiner.userId);
   await introduceUser(groupContext, joiner.profile);
   const invite = { id: inviteNonce, isOffer: isByOpenLink };
-  const membership = held ?? (await letIn(groupContext, joiner, role, invite));
+  const membership = await letIn(groupContext, joiner, role, invite);
   // The profile is replaced after the grant: if that is refused, the member keeps the one the group goes by.
   const isForTheirKey = membership.publicKey === joiner.publicKey;
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
@@ -99,18 +97,4 @@ async function ensureOwnMembership(
   const stored = await membershipOf(groupContext, userId);
   if (stored || userId !== founderUserId) return stored;
   return grantRole(groupContext, { userId, publicKey }, GroupMemberRole.Founder);
-}
-
-/**
- * The membership of somebody above the approver who has the role already, such as the founder after the
- * loss of their only device. It was signed by others and stays as it is.
- */
-async function heldMembership(
-  groupContext: DataContext,
-  { userId, publicKey }: Joiner,
-  role: GroupMemberRole,
-): Promise<GroupMember | undefined> {
-  const authority = await authorityOf(groupContext);
-  if (roleInGroupAuthority(authority, userId, publicKey) !== role) return undefined;
-  return membershipOf(groupContext, userId);
 }

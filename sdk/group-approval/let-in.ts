@@ -9,7 +9,7 @@ import {
 import { isOver } from '../data/groups/membership';
 import { versionsOf } from '../data/groups/versions-source';
 import { ASKED } from '../orm/unasked';
-import type { GroupMemberRole } from '../system/levels';
+import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import type { Joiner } from './confirm-joiner';
 
@@ -27,6 +27,7 @@ export async function letIn(
   const held = isGroupMember(authority, joiner) ? authority.roles.get(joiner.userId) : undefined;
   if (!held) return grantRole(group, joiner, role, invite);
   const stored = await membershipOf(group, joiner.userId);
+  if (stored && held === GroupMemberRole.Founder) return stored; // back after the loss of their only device, say
   const versions = await versionsOf(GroupMembers(group), stored);
   const isSentAgain = versions.some(
     (version) => invite.id && !isOver(version) && version.decision?.inviteId === invite.id,
