@@ -64,8 +64,9 @@ export function SetupUser() {
         {view === 'newAccount' && (
           <>
             <p className="small text-center mb-0">
-              Nobody can replace them. Once you are in, keep a copy of both: choose{' '}
-              <b>Copy Secret Key</b> and <b>Copy User ID</b> in the menu.
+              If this device is lost or breaks, you need a copy of your key and id to get back in.
+              So choose <b>Copy Secret Key</b> and <b>Copy User ID</b> in the menu once you are in,
+              and keep both somewhere else.
             </p>
             <Step
               {...step}
