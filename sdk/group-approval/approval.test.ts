@@ -185,13 +185,21 @@ test('a removed member is admitted again, and the group comes back to their list
   assert.deepEqual(bob.userContext.groupIds(), [groupId]);
 });
 
-test("an Admin lets the founder back in after the loss of the founder's only device", async () => {
+test('an Admin lets the founder, or an Owner, back in after the loss of their only device', async () => {
   const { ann, bob, cat, groupId } = await newGroup();
   await take(bob, await approve(ann, groupId, bob, Admin));
-  const annsNewDevice = await openPerson(ann);
-  await take(annsNewDevice, await approve(bob, groupId, ann, Admin));
-  assert.equal(await getUserRole(groupId, ann.userId, annsNewDevice.userContext), Founder);
-  assert.equal(await secretOf(annsNewDevice, groupId), await secretOf(bob, groupId));
+  const olga = await openPerson('Olga');
+  const toOlga = await approve(ann, groupId, olga, Owner);
+  await GroupMembers(bob.userContext.getDataContext(groupId)).save(toOlga.membership);
+  for (const [person, role] of [
+    [ann, Founder],
+    [olga, Owner],
+  ] as const) {
+    const newDevice = await openPerson(person);
+    await take(newDevice, await approve(bob, groupId, person, Admin));
+    assert.equal(await getUserRole(groupId, person.userId, newDevice.userContext), role);
+    assert.equal(await secretOf(newDevice, groupId), await secretOf(bob, groupId));
+  }
 
   const impostor = { ...cat, user: { ...cat.user, userId: ann.userId } };
   await assert.rejects(approve(bob, groupId, impostor, Admin), /Key change is not confirmed/);
