@@ -108,7 +108,7 @@ async function resetStores(
 /** A device of the user's own connects again by itself, and is noted anew. */
 function whyNotForgotten({ userContext }: RunningNetwork, { device }: DeviceLink): string {
   return device.userId === userContext.userId
-    ? 'This device is signed in and online, so it would be back at once. Log out on that device first. If you have lost it, rotate your signing key under Identity → Account.'
+    ? 'This device is signed in and online, so it would be back at once. Log out on that device first.'
     : 'The device is connected. Disconnect it first.';
 }
 

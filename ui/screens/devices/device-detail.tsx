@@ -47,7 +47,15 @@ export function DeviceDetail(entry: DeviceEntry) {
         )}
       </div>
       <ErrorAlert text={forgetting.error?.message ?? ''} />
-      {!isThisDevice && <RemoteAppUpdatePanel deviceId={deviceId} deviceName={name} />}
+      {!isThisDevice && (
+        <>
+          <p className="small text-body-secondary">
+            Forgetting a device does not end its access. Logging out on it does, and so does
+            rotating your signing key under Identity → Account.
+          </p>
+          <RemoteAppUpdatePanel deviceId={deviceId} deviceName={name} />
+        </>
+      )}
     </>
   );
 }
