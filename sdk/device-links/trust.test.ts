@@ -53,6 +53,7 @@ test("a device's level follows from whose it is, its age and what the user has s
     { hours: 1, stored: Trusted, user: Trusted, expected: Trusted },
     { hours: 1, stored: NewDevice, user: Trusted, expected: NewDevice },
     { hours: 900, stored: Malicious, expected: Malicious },
+    { hours: 900, stored: Known, user: Untrusted, expected: Untrusted },
   ];
   for (const { own, hours, stored, user, expected } of cases) {
     const remote = { ...deviceOf(own ? me : newIdentity()), deviceName: 'Laptop' };
@@ -62,7 +63,7 @@ test("a device's level follows from whose it is, its age and what the user has s
     const row = await Devices(me.personal).get(remote.deviceId);
     assert.deepEqual(
       [row?.trustLevel, row?.reportedName],
-      [expected, expected < 0 ? undefined : 'Laptop'],
+      expected < 0 ? [stored, undefined] : [expected, 'Laptop'],
     );
   }
 });

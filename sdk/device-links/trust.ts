@@ -89,7 +89,8 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
     UserTrustLevels(personal).get(remote.userId),
   ]);
   if (isOfOther) return TrustLevel.Untrusted;
-  if (stored && stored.trustLevel < TrustLevel.Unknown) return stored.trustLevel;
+  const ownRating = lowerOf(stored?.trustLevel ?? TrustLevel.Unknown, userTrust?.trustLevel);
+  if (ownRating < TrustLevel.Unknown) return ownRating;
 
   const profiles = await profilesInGroups(userContext, remote.userId);
   const binding =
