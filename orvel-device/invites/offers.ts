@@ -2,10 +2,12 @@
 
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { isWelcome } from '../../sdk/data/users/contacts';
+import { getUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { TrustLevel } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { directInviteExpiry } from './direct-invite';
 import type { InviteContext } from './invite-context';
@@ -60,7 +62,9 @@ async function holdDirectInvite(
   box: DataBox,
 ): Promise<Outcome> {
   const { userContext, rows } = context;
-  const isKnown = await isWelcome(userContext.userDataContext, sender);
+  const personal = userContext.userDataContext;
+  if ((await getUserTrustLevel(personal, sender.userId)) < TrustLevel.Unknown) return DEFERRED;
+  const isKnown = await isWelcome(personal, sender);
   if (!isKnown && !(await hasRoomForStranger(context))) return DEFERRED;
   await rows.add({
     inviteId: inviteIdOf.offered(nonce, sender),

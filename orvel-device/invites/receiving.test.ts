@@ -167,3 +167,22 @@ test('whoever asks under a user id that a contact has taken since is approved on
   await approveRequest(context, request);
   assert.equal(await GroupMembers(group).roleOf(ben.userId), Reader);
 });
+
+test('an invite is put to the user unless they distrust its sender', async () => {
+  const [ann, tom] = [await openPerson('Ann'), await openPerson('Tom')];
+  const approval = await approveJoiner(tom.userContext, {
+    ...{ groupId: (await foundGroup(tom)).dataContextId, role: Reader },
+    ...{ joiner: { userId: ann.userId, ...ann.keys } },
+    ...{ approverKeys: tom.keys, approverDeviceId: newid() },
+  });
+  const context = inviteContextOf(ann);
+  const { publicKey, publicBoxKey } = tom.keys;
+  const sender = { userId: tom.userId, publicKey, publicBoxKey };
+  const box = { contents: 'a', nonce: 'a', fromPublicKey: publicBoxKey };
+  for (const level of [TrustLevel.Untrusted, TrustLevel.Unknown]) {
+    await setUserTrustLevel(tom.userId, level, ann.personal);
+    const message = { ...approval, inviteNonce: newInviteNonce() };
+    await applyMessage(context, { message, sender, box });
+    assert.equal(await context.rows.table.count(), level === TrustLevel.Unknown ? 1 : 0);
+  }
+});
