@@ -23,7 +23,7 @@ export function addGroupsCommands(program: Command): void {
   addCommand(
     groups,
     'invite <groupId> [userId]',
-    "print an invite link; with a contact's user id, invite that contact",
+    "print an invite link, good for a week; with a contact's user id, invite that contact",
     'orvel groups invite <groupId> --role writer',
   )
     .addOption(
@@ -31,7 +31,7 @@ export function addGroupsCommands(program: Command): void {
         .choices(Object.keys(ROLES_BY_NAME))
         .default('reader'),
     )
-    .option('--open', 'whoever has the link joins without your approval')
+    .option('--open', 'whoever has the link joins without your approval, for a day')
     .option('--once', 'the link serves one person')
     .action(withSession(invite));
 }

@@ -117,6 +117,6 @@ function pinWarning(
   const command = `orvel packages activate ${packageId}`;
   const inStore = groupId ? ` -c ${groupId}` : '';
   return scope === 'device'
-    ? `This device is pinned to v${version} and takes no updates. To follow the group again, run: ${command}${inStore}`
+    ? `This device is pinned to v${version} and takes no updates. To follow the group again, untick "Override on this device" on the package's page, or run: ${command}${inStore}`
     : `${groupId ? 'The group' : 'Your personal store'} is pinned to v${version} and takes no updates. To take them again, choose another Auto-Update Range on the package's page, or run: ${command} --group${inStore}`;
 }
