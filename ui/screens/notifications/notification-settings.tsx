@@ -133,7 +133,7 @@ function WhenAway({ settings, onChange }: SettingsProps) {
   return (
     <Section
       title="When you're away"
-      help="While you aren't using any of your computers, loud and priority notifications also go to your phone, and to other browsers where you turned notifications on. Priority ones always do. A computer counts you as away when its screen locks, when it sleeps, or after this long without input:"
+      help="A computer counts you as away when its screen locks, when it sleeps, or after this long without input:"
     >
       <div className="d-inline-block">
         <SelectField
