@@ -85,7 +85,7 @@ test('the follow policy is saved for the group, and overridden for this device',
   await app.see('Newer minor version available');
   await choice('Following:').selectOption('Stable');
   await app.see('Up to date');
-  await app.until(stored('followVersionTags'), null);
+  await app.until(stored('followVersionTags'), 'stable');
 });
 
 test('versions are listed newest first, and can be pinned, promoted, activated and deleted', async () => {

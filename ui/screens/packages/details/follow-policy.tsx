@@ -77,9 +77,7 @@ export function FollowPolicy({ pkg }: { pkg: Package }) {
           textsByValue={CHANNELS}
           value={tagsToChannel(followVersionTags)}
           disabled={groupRange === 'pinned'}
-          onChoose={(tags) =>
-            saveForGroup({ followVersionTags: tags === 'stable' ? undefined : tags })
-          }
+          onChoose={(tags) => saveForGroup({ followVersionTags: tags })}
         />
       </div>
       <div className="d-flex align-items-center mb-3">
