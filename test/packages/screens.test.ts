@@ -70,13 +70,17 @@ test('a save keeps what changed meanwhile, and a discard empties a field again',
 
 test('the follow policy is saved for the group, and overridden for this device', async () => {
   const override = page.getByLabel('Override on this device');
+  const keepsItsVersion = `OrvelSDK.Packages().get('${packageId}').then((row) =>
+    row.activePackageVersionId === OrvelSDK.packagePrefsVar('${packageId}')().activePackageVersionId)`;
   await override.click();
   await app.until(devicePrefs('followRange'), 'latest');
+  await app.until(keepsItsVersion, true);
   await choice('Following (this device):').selectOption('Stable + Beta');
   await app.until(devicePrefs('followTags'), 'stable,beta');
   await reviewScreen(page, 'package-info');
   await override.click();
   await app.until(devicePrefs('followTags'), null);
+  await app.until(keepsItsVersion, false); // it follows the group again
 
   await choice('Auto-Update Range:').selectOption('patch');
   await app.until(stored('versionFollowRange'), 'patch');

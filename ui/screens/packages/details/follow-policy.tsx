@@ -9,6 +9,7 @@ import {
 import type { VersionFollowRange } from '../../../../sdk/data/packages/version-rules';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { useObservable } from '../../../base/hooks/use-observable';
+import { usePackageRuntimeStates } from '../../../clients/package-states';
 import { Tooltip } from '../../../mentions/tooltip';
 import { changePackage } from './change-package';
 import { InfoField } from './info-field';
@@ -50,14 +51,18 @@ export function FollowPolicy({ pkg }: { pkg: Package }) {
   const [prefs] = useObservable(packagePrefsVar(packageId));
   const hasOverride = hasDeviceFollowOverride(prefs);
   const device = getEffectivePackagePrefs(pkg, prefs);
+  const runningId = usePackageRuntimeStates()?.[packageId]?.running?.packageVersionId;
 
   function saveForGroup(changes: Partial<Package>): void {
     void alertingFailure('Failed to save follow policy', () => changePackage(packageId, changes));
   }
 
+  /** With it, this device keeps the version that runs, in place of whatever its group selects. */
   function saveForDevice(changes: PackagePrefs): void {
+    const activePackageVersionId = prefs.activePackageVersionId ?? runningId;
+    const kept = activePackageVersionId && { activePackageVersionId, isAheadOfGroup: true };
     void alertingFailure('Failed to save follow policy', () =>
-      updatePackagePrefs(packageId, changes),
+      updatePackagePrefs(packageId, { ...kept, ...changes }),
     );
   }
 

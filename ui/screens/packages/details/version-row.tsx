@@ -42,7 +42,7 @@ export function VersionRow({
   onNote,
 }: VersionRowProps) {
   const { packageId, packageVersionId } = pv;
-  const pinning = useVersionAction('pin', onNote, () => pin(packageId));
+  const pinning = useVersionAction('pin', onNote, () => pin(pv));
   const activation = useVersionAction('activate', onNote, activate);
   const deletion = useVersionAction('delete', onNote, () => deleteVersion(pv));
   const promotion = useVersionAction('promote', onNote, promote);
@@ -163,10 +163,11 @@ async function deleteVersion({ packageId, packageVersionId }: PackageVersion): P
 }
 
 /** Pins the whole group if an Admin asks and this device follows the group, or else this device alone. */
-async function pin(packageId: string): Promise<void> {
+async function pin({ packageId, packageVersionId }: PackageVersion): Promise<void> {
   const prefs = await readPackagePrefs(packageId);
   const followsGroup = !prefs.activePackageVersionId && !hasDeviceFollowOverride(prefs);
   const isForGroup = followsGroup && (await isGroupAdmin());
   if (isForGroup) await changePackage(packageId, { versionFollowRange: 'pinned' });
-  else await updatePackagePrefs(packageId, { pinned: true });
+  else
+    await updatePackagePrefs(packageId, { pinned: true, activePackageVersionId: packageVersionId });
 }
