@@ -16,7 +16,7 @@ export interface DeleteTableDialogProps {
   onDeleted(): void;
 }
 
-/** Deletes a table on every device, once the user has typed its name. */
+/** Deletes a table on this device, once the user has typed its name. */
 export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTableDialogProps) {
   const [typedName, setTypedName] = useState('');
   const { isBusy, run } = useAction();
@@ -40,8 +40,8 @@ export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTable
             <button type="button" className="btn-close" aria-label="Close" onClick={onClose} />
           </div>
           <StatusAlert tone="danger" className="fs-6">
-            This will permanently delete all data for <b>{tableName}</b> on this device and all
-            synced devices once synced.
+            This will delete all data for <b>{tableName}</b> on this device. Other devices keep
+            theirs, and it comes back from them once an app uses the table again.
           </StatusAlert>
           <TextField
             label={
