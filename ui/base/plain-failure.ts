@@ -14,6 +14,7 @@ const SENTENCES: [RegExp, string][] = [
     /Permission denied: Tool requires [^,]+, but the current user has [^(]+\(\d+\)\./,
     'You have no role in this group that allows it.',
   ],
+  [/UNIQUE constraint failed: PersistentVars\.name/, 'There is already a variable with this name.'],
   // An app's own files have names that nobody has given.
   [
     /all of "\S+\.bundle\.js" \(missing chunk \S+\)\. Connect one that has opened it/,
