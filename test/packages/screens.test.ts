@@ -130,7 +130,8 @@ test('a folder is granted through the picker, which may be cancelled, and revoke
     writeFileSync(join(programs, 'zenity'), `#!/bin/sh\n${line}`, { mode: 0o755 });
   await page.getByRole('tab', { name: 'Folders' }).click();
   await app.see('No folder grants.');
-  await choice('Group').selectOption('Engine Room');
+  await app.host.call('createGroup', 'Boiler Room');
+  await choice('Group').selectOption('Boiler Room');
   pickerDoes('exit 1');
   await app.button('Add folder').click();
   await app.button('Add folder').click({ trial: true });
@@ -138,7 +139,7 @@ test('a folder is granted through the picker, which may be cancelled, and revoke
 
   pickerDoes(`echo ${programs}`);
   await app.button('Add folder').click();
-  await page.getByRole('row', { name: `${programs} Engine Room ${packageId} readwrite` }).waitFor();
+  await page.getByRole('row', { name: `${programs} Boiler Room ${packageId} readwrite` }).waitFor();
   await reviewScreen(page, 'package-folders');
   await app.button('Revoke').click();
   assert.equal(await boxes.next(), 'Revoke this folder grant?');

@@ -1,13 +1,15 @@
 import { useState } from 'react';
+import { resolveDataContext } from '../../../sdk/context/current';
 import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
 import type {
   ActiveFolderGrant,
   FolderGrantRequest,
   LocalFoldersContract,
 } from '../../../sdk/contracts/system/local-folders-shape';
+import { Groups } from '../../../sdk/data/groups/groups';
 import { localFoldersContractId } from '../../../sdk/system/ids';
 import { useHostQuery } from '../../base/hooks/use-live-query';
-import { useObservable } from '../../base/hooks/use-observable';
+import { useRows } from '../../base/hooks/use-rows';
 import { useTool } from '../../base/hooks/use-tool';
 import { ask } from '../../base/message-boxes';
 import { NO_STORE } from '../../clients/target-store';
@@ -15,7 +17,6 @@ import { ActionButton } from '../../components/action-button';
 import { type Column, ColumnTable } from '../../components/column-table';
 import { ErrorAlert } from '../../components/error-alert';
 import { type Choice, SelectField } from '../../components/select-field';
-import { groups } from '../../navigation/globals';
 
 interface GrantsTableProps {
   grants: ActiveFolderGrant[];
@@ -38,6 +39,8 @@ const MODES: Choice<FolderGrantRequest['mode']>[] = [
   { value: 'read', label: 'read' },
 ];
 const NOTE = 'small text-body-secondary';
+
+const useGroups = () => useRows(Groups(resolveDataContext().userContext.userDataContext)).rows;
 
 /** The folders of this device that one package may use; without a package, all that are granted. */
 export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
@@ -87,7 +90,7 @@ export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
 }
 
 function GrantsTable({ grants, isBusy, onRevoke }: GrantsTableProps) {
-  const [knownGroups] = useObservable(groups);
+  const knownGroups = useGroups();
   if (grants.length === 0) return <p className={NOTE}>No folder grants.</p>;
   const nameOf = (id: string) => knownGroups.find(({ groupId }) => groupId === id)?.name || id;
   const columns: Column<ActiveFolderGrant>[] = [
@@ -122,7 +125,7 @@ function GrantsTable({ grants, isBusy, onRevoke }: GrantsTableProps) {
 }
 
 function GrantForm({ packageId, isBusy, onRequest }: GrantFormProps) {
-  const [knownGroups] = useObservable(groups);
+  const knownGroups = useGroups();
   const ownGroups = knownGroups.filter(({ disabled }) => !disabled);
   const [groupId, setGroupId] = useState('');
   const [mode, setMode] = useState<FolderGrantRequest['mode']>('readwrite');
