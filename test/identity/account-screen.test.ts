@@ -178,8 +178,11 @@ test('a passkey is added on a served page, and opens the session that changes th
   // As after a passkey that was cut short, which the service alone knows of.
   await anchors.region.getByRole('button', { name: 'Remove' }).click();
   await anchors.see('None yet.');
+  const recovery = card({ page }, 'Recovery email');
+  await recovery.see('Optional. Bind one');
   await passkey.press('Add a passkey');
   await passkey.see('Passkey saved.');
+  await recovery.see(email);
   const { identity } = await openCommandLine(ada.host.home);
   assert.equal((await identity.getKeyInfo()).anchors?.onRecord?.length, 1);
   await assert.rejects(

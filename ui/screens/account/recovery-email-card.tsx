@@ -6,6 +6,7 @@ import { Muted } from '../../components/muted';
 import { AccountCard, CardButtons, Outcome, RotationNote } from './card-parts';
 import { ManualPlacement } from './manual-placement';
 import { type CardWork, useCardAction } from './use-card-action';
+import { watchOwnProfile } from './use-key-info';
 
 const HELP = `### Recovery email
 
@@ -19,7 +20,10 @@ email, there is no way back into this account.`;
 const FIELD = { className: 'form-control form-control-sm', style: { maxWidth: 320 } };
 
 export function RecoveryEmailCard() {
-  const [boundEmail, setBoundEmail] = useBoundEmail();
+  const read = () => identityContract.tools.getRecoveryEmail();
+  // The email counts only while the service is among the anchors.
+  const { value, reload } = useLiveQuery({ read, watch: watchOwnProfile });
+  const boundEmail = value?.email;
   const [typedEmail, setTypedEmail] = useState('');
   const [typedCode, setTypedCode] = useState('');
   const [manualDocument, setManualDocument] = useState<AnchorDocument>();
@@ -33,7 +37,7 @@ export function RecoveryEmailCard() {
   };
   const verify: CardWork = async (tools) => {
     const saved = await tools.bindEmailVerify({ email, code });
-    setBoundEmail(saved.email);
+    await reload();
     setTypedCode('');
     return `Recovery email saved: ${saved.email}`;
   };
@@ -54,7 +58,7 @@ export function RecoveryEmailCard() {
   };
   const unbind: CardWork = async (tools) => {
     await tools.unbindEmail();
-    setBoundEmail('');
+    await reload();
     return 'Recovery email removed.';
   };
 
@@ -121,12 +125,4 @@ export function RecoveryEmailCard() {
       <Outcome action={action} />
     </AccountCard>
   );
-}
-
-/** The email on record at the service, or the one that this card has bound since. Empty while none is known. */
-function useBoundEmail(): [string, (email: string) => void] {
-  const read = () => identityContract.tools.getRecoveryEmail();
-  const { value: fetched } = useLiveQuery({ read });
-  const [override, setOverride] = useState<string>();
-  return [override ?? fetched?.email ?? '', setOverride];
 }

@@ -1,16 +1,19 @@
+import type { UserContext } from '../../../sdk/context/user-context';
 import type { KeyInfo } from '../../../sdk/contracts/system/identity-shape';
 import { Users } from '../../../sdk/data/users/users';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { identityContract } from '../../clients/identity';
 
-/** The user's keys and anchors, read again when their own row changes: a recovery email adds an anchor to it. */
 export function useKeyInfo(): KeyInfo | undefined {
-  return useLiveQuery({
-    read: () => identityContract.tools.getKeyInfo(),
-    watch: ({ userDataContext, userId }, reload) => [
-      Users(userDataContext).dataChanged.subscribe(
-        ({ dataObject }) => dataObject.userId === userId && reload(),
-      ),
-    ],
-  }).value;
+  const read = () => identityContract.tools.getKeyInfo();
+  return useLiveQuery({ read, watch: watchOwnProfile }).value;
+}
+
+/** Follows the user's own row, which has the anchors. */
+export function watchOwnProfile({ userDataContext, userId }: UserContext, reload: () => void) {
+  return [
+    Users(userDataContext).dataChanged.subscribe(
+      ({ dataObject }) => dataObject.userId === userId && reload(),
+    ),
+  ];
 }
