@@ -195,6 +195,10 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.button('Identity').click();
 
   await bob.field('Description').fill('Sings_on (Mondays)');
+  for (const item of ['Undo', 'Redo']) {
+    await bob.host.call('click', 'Edit');
+    await bob.host.call('click', item);
+  }
   await icon.fill('bi-music-note-beamed');
   await bob.button('Save Changes').click();
   await eventually(async () => {

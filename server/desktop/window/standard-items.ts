@@ -10,6 +10,7 @@ interface StandardItem extends Pick<DrawnCommand, 'label' | 'shortcut' | 'isShor
 const IS_MAC = process.platform === 'darwin';
 const COMMAND = IS_MAC ? 'Cmd' : 'Ctrl';
 const COMMAND_MODIFIER = IS_MAC ? 4 : 2;
+const SHIFT_MODIFIER = 8;
 
 export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
   undo: editing('Undo', 'Z', 'undo'),
@@ -54,38 +55,36 @@ export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
   },
 };
 
-/** An editing command. It goes the way of a key, so that editors see the events which they know. */
+/** An editing command, with its keys: some editors follow only these. */
 function editing(label: string, keys: string, command: string): StandardItem {
-  return {
-    label,
-    shortcut: `${COMMAND}+${keys}`,
-    isShortcutNative: true,
-    async act({ session }) {
-      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] });
-      await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
-    },
-  };
+  const key = keys.slice(-1);
+  const modifiers = COMMAND_MODIFIER + (keys === key ? 0 : SHIFT_MODIFIER);
+  const press = { key, modifiers, windowsVirtualKeyCode: key.charCodeAt(0) };
+  return pressing(label, keys, press, [command]);
 }
 
-/** Presses the browser's own shortcut: there is no call for its zoom, and a style's is not the same. */
+/** The browser's own zoom: there is no call for it, and a style's is not the same. */
 function zooming(
   label: string,
   key: string,
   { code, keyCode, macKeyCode }: { code: string; keyCode: number; macKeyCode: number },
 ): StandardItem {
-  const press = {
+  return pressing(label, key, {
     key,
     code,
     modifiers: COMMAND_MODIFIER,
     windowsVirtualKeyCode: keyCode,
     nativeVirtualKeyCode: IS_MAC ? macKeyCode : keyCode,
-  };
+  });
+}
+
+function pressing(label: string, keys: string, press: object, commands?: string[]): StandardItem {
   return {
     label,
-    shortcut: `${COMMAND}+${key}`,
+    shortcut: `${COMMAND}+${keys}`,
     isShortcutNative: true,
     async act({ session }) {
-      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press });
+      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press, commands });
       await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
     },
   };
