@@ -183,6 +183,7 @@ test('a passkey is added on a served page, and opens the session that changes th
   await passkey.press('Add a passkey');
   await passkey.see('Passkey saved.');
   await recovery.see(email);
+  await anchors.see(world.service.url);
   const { identity } = await openCommandLine(ada.host.home);
   assert.equal((await identity.getKeyInfo()).anchors?.onRecord?.length, 1);
   await assert.rejects(

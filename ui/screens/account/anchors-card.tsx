@@ -1,25 +1,24 @@
 import { useState } from 'react';
+import { getMe } from '../../../sdk/data/users/users';
 import type { AnchorRef } from '../../../sdk/identity/anchors';
+import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { Muted } from '../../components/muted';
 import { AccountCard, CardButton, Code, Outcome } from './card-parts';
 import { type CardWork, useCardAction } from './use-card-action';
-import { useKeyInfo } from './use-key-info';
+import { watchOwnProfile } from './use-key-info';
 
 export function AnchorsCard() {
-  const info = useKeyInfo();
-  const [published, setPublished] = useState<AnchorRef[]>();
+  const { value: me } = useLiveQuery({ read: getMe, watch: watchOwnProfile });
   const [typedUrl, setTypedUrl] = useState('');
   const action = useCardAction();
-  const shown = published ?? info?.anchors?.onRecord ?? [];
+  const shown = me?.anchors ?? [];
   const url = typedUrl.trim();
 
   const publish =
     (change: (onRecord: AnchorRef[]) => AnchorRef[]): CardWork =>
     async (tools) => {
-      // The list is read anew: binding an email may have added an anchor since, which would be dropped.
-      const current = await tools.getKeyInfo().catch(() => undefined);
-      const onRecord = current?.anchors?.onRecord ?? shown;
-      setPublished((await tools.setAnchors({ anchors: change(onRecord) })).anchors);
+      const { anchors: onRecord = [] } = await getMe(); // whatever is not in the new list is dropped
+      await tools.setAnchors({ anchors: change(onRecord) });
       setTypedUrl('');
     };
 
