@@ -47,6 +47,7 @@ function commandsOf(guide: string): string[] {
 async function valueFor(placeholder: string): Promise<string | undefined> {
   if (placeholder === '<name>') return 'My List';
   if (placeholder === '<groupId>') return groupId;
+  if (placeholder === '<folder>') return folder;
   const { packageId, contractId } = JSON.parse(readFileSync(join(folder, 'src/ids.json'), 'utf8'));
   if (placeholder !== '<packageVersionId>')
     return { '<packageId>': packageId, '<contractId>': contractId }[placeholder];
