@@ -41,5 +41,9 @@ async function whyLeftBehind(
   const unpinned = getEffectivePackagePrefs({ ...row, versionFollowRange: 'latest' });
   if (row.versionFollowRange === 'pinned' && selected && isFollowedBy(selected, release, unpinned))
     return `is pinned to v${selected.version}, and stays on it. To update it, run: orvel packages activate ${packageId} --group ${inGroup}`;
+  const rules = getEffectivePackagePrefs(row);
+  const isForAnyTag = selected && isFollowedBy(selected, release, { ...rules, followTags: '*' });
+  if (selected?.versionTag === 'beta' && isForAnyTag && !isFollowedBy(selected, release, rules))
+    return `runs v${selected.version} (beta), and takes only betas by itself. To update it, run: orvel packages activate ${packageId} ${packageVersionId} --group ${inGroup}`;
   return undefined;
 }

@@ -127,6 +127,24 @@ test('stored releases and their promotions reach only the groups that the user r
   for (const group of others) assert.equal(await PackageVersions(group).count(), 0);
 });
 
+test('an author hears of a group that runs a beta, and so takes no stable release', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  const packageId = newid();
+  const { packageVersionId } = await release(store, packageId, '1.0.0 beta');
+  await Packages(group).signAndSave(
+    packageRow({ packageId, ...following, activePackageVersionId: packageVersionId }),
+  );
+  await discoverAndPropagateVersions(person.userContext);
+  for (const [label, expected] of [
+    ['1.1.0 beta', /^undefined$/],
+    ['1.2.0', / runs v1\.0\.0 \(beta\), and takes only betas .* --group -c /],
+  ] as const) {
+    const warning = await groupsLeftBehindWarning(store, await release(store, packageId, label));
+    assert.match(String(warning), expected);
+  }
+});
+
 test('releases reach the groups also while the store of another is damaged', async (t) => {
   const { person, store } = await openLoadingPerson(t);
   const [group, damaged] = [await foundGroup(person), await foundGroup(person)];
