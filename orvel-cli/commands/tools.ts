@@ -27,6 +27,7 @@ const FIXED_COLUMNS_WIDTH = 36;
 const QUERY_TOOL_IDS: readonly string[] = [
   queryDatabaseToolId,
   deviceOperationsToolIds.queryDatabase,
+  deviceOperationsToolIds.runTool, // which runs the other two, and what else "orvel tools run" does
 ];
 
 export function addToolsCommands(program: Command): void {

@@ -148,7 +148,7 @@ test('the stores are read only once access is on, here and on another device', a
   for (const where of [[], onLaptop]) {
     assert.match(await orvel.error('db', 'tables', ...where), /Database access is not enabled/);
   }
-  for (const tool of [['query-database'], ['queryDatabase', ...onLaptop]]) {
+  for (const tool of [['query-database'], ['queryDatabase', ...onLaptop], ['runTool']]) {
     const error = await orvel.error('tools', 'run', ...tool, '{"query":"SELECT 1"}');
     assert.match(error, /Database access is not enabled/);
   }
