@@ -6,6 +6,7 @@ import {
   provideSystemContract,
   readerTool,
 } from '../../sdk/contracts/provider/system-provider';
+import { isLocalOnlyContractId } from '../../sdk/contracts/router/remote-authorization';
 import {
   DEVICE_OPERATIONS_CONTRACT_VERSION,
   DEVICE_OPERATIONS_MAX_QUERY_LENGTH,
@@ -27,11 +28,14 @@ export function provideDeviceOperations(): void {
       tools: {
         getDeviceStatus: readerTool(() => deviceStatus(dataContext)),
         queryDatabase: readerTool(({ query }) => runBoundedQuery(dataContext, query)),
-        listTools: readerTool(async ({ limit = DEVICE_OPERATIONS_MAX_TOOLS }) => ({
-          tools: await listToolCatalogEntries(dataContext, {
-            limit: Math.min(limit, DEVICE_OPERATIONS_MAX_TOOLS),
-          }),
-        })),
+        listTools: readerTool(async ({ limit = DEVICE_OPERATIONS_MAX_TOOLS }, context) => {
+          const installed = await listToolCatalogEntries(dataContext, { limit: Infinity });
+          // Another device is told only of those that it can run.
+          const tools = isRemoteCaller(context)
+            ? installed.filter(({ target }) => !isLocalOnlyContractId(target?.contractId ?? ''))
+            : installed;
+          return { tools: tools.slice(0, Math.min(limit, DEVICE_OPERATIONS_MAX_TOOLS)) };
+        }),
         getTool: readerTool(async ({ toolIdOrName }, { incomingCallContext }) => ({
           tool: await findTool(dataContext, toolIdOrName, incomingCallContext),
         })),

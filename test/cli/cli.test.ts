@@ -192,9 +192,9 @@ test("another device's tools are listed and run there", async () => {
   );
   const line = new RegExp(`^${laptopId} {2}${hostname()} +${user.userId} \\(you\\)`, 'm');
   assert.match(await orvel.text('devices'), line);
-  const { exitCode, stdout, stderr } = await orvel.run('tools', 'list', 'SCHEDULE', ...onLaptop);
-  assert.deepEqual([exitCode, /app-version/.test(stdout)], [0, false]);
-  assert.match(stderr, /lists at most 100 tools/);
+  const { exitCode, stdout, stderr } = await orvel.run('tools', 'list', 'UI', ...onLaptop);
+  assert.deepEqual([exitCode, stderr, /app-version/.test(stdout)], [0, '', false]);
+  assert.match(stdout, / {2}clickUI +yes /);
 
   const groupId = await createGroup('Remote');
   const status = await eventually(() =>
