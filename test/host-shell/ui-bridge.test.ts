@@ -115,10 +115,18 @@ test("typing, clicking and scrolling reach the page's own state", async () => {
   await untilOutput(/^new /);
   await run('setText', { selector: 'section', text: 'typed', clear: true });
   assert.equal(await page.innerText('section'), 'typed');
+  const untilScrolled = (left: number, top: number) =>
+    eventually(async () => {
+      const offsets = await page.$eval('nav', (nav) => [nav.scrollLeft, nav.scrollTop]);
+      assert.deepEqual(offsets, [left, top]);
+    });
   await run('scroll', { selector: 'nav', direction: 'down', x: 50, y: 7 });
-  await eventually(async () => {
-    assert.deepEqual(await page.$eval('nav', (nav) => [nav.scrollLeft, nav.scrollTop]), [50, 300]);
-  });
+  await untilScrolled(50, 300);
+  await page.$eval('nav', (nav) =>
+    nav.setAttribute('style', 'overflow: auto; position: fixed; inset: 0'),
+  );
+  await run('scroll', { direction: 'up', amount: 999 });
+  await untilScrolled(0, 0);
 });
 
 test('a typed password is neither handed out nor to be guessed with a selector', async () => {

@@ -34,7 +34,7 @@ export async function doSet(
 
 /** Answers before the scrolling has ended. */
 export function doScroll({ selector, x, y, direction, amount }: UIScrollInput): UIActionResult {
-  const target = selector ? findElement(selector) : window;
+  const target = selector ? findElement(selector) : (findScreen() ?? window);
   if (!target) return notFound(String(selector));
   const pixels = amount ?? DEFAULT_SCROLL_PIXELS;
   const along = (back: string, forth: string, offset = 0) =>
@@ -45,6 +45,17 @@ export function doScroll({ selector, x, y, direction, amount }: UIScrollInput): 
     behavior: 'smooth',
   });
   return { success: true };
+}
+
+/** The box that scrolls in the middle of the window: the application's page itself never does. */
+function findScreen(): Element | undefined {
+  return document
+    .elementsFromPoint(innerWidth / 2, innerHeight / 2)
+    .find(
+      (element) =>
+        element.scrollHeight > element.clientHeight &&
+        /auto|scroll/.test(getComputedStyle(element).overflowY),
+    );
 }
 
 function approach(element: Element): void {
