@@ -202,9 +202,11 @@ function versionRows({ versions, requested, groupActivePackageVersionId }: Packa
   });
 }
 
+/** Unless the package names tags, it follows that of the version which runs. */
 function updatesOf({
   versionFollowRange = 'latest',
-  followVersionTags,
+  requested,
+  followVersionTags = requested?.versionTag,
   isPinnedHere,
 }: PackageDetails) {
   if (isPinnedHere) return 'none, this device is pinned to its version';

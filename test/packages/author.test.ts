@@ -288,7 +288,7 @@ test('a new release spreads to the group by itself, and an Admin can take it bac
   assert.match(await orvel.text('packages', 'get', ...inGroup), /Updates +none, pinned/);
   await orvel.text('packages', 'activate', '--group', ...inGroup);
   await eventually(async () => assert.equal(await runningOn(ben, groupId), 'running 0.0.2 stable'));
-  assert.match(await orvel.text('packages', 'get', ...inGroup), /Updates +all/);
+  assert.match(await orvel.text('packages', 'get', ...inGroup), /Updates +all \(stable\)/);
 });
 
 test('uninstalling stops the package for every member', async () => {
