@@ -3,6 +3,7 @@ import type { Command } from 'commander';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
 import type { PackagesTools } from '../../sdk/contracts/system/packages-shape';
 import type { ToolCatalogContract } from '../../sdk/contracts/system/tool-catalog';
+import type { Field } from '../../sdk/orm/types';
 import {
   deviceOperationsToolIds,
   identityToolIds,
@@ -81,6 +82,7 @@ async function list(session: Session, words: string[]): Promise<void> {
 async function run(session: Session, nameOrId: string, json?: string): Promise<void> {
   const given = await readArguments(json);
   const { toolId, inputSchema } = await findExactTool(session, nameOrId);
+  assertKnowsAny(inputSchema.fields, Object.keys(given));
   const args = readPlainTexts(inputSchema.fields, given);
   // The menu's switch speaks of this command, and the host cannot tell its tool runs from the window's.
   if (QUERY_TOOL_IDS.includes(toolId) && !readHomeFile(CLI_AUTH_PATH).dbAccessEnabled) {
@@ -90,6 +92,17 @@ async function run(session: Session, nameOrId: string, json?: string): Promise<v
     ? await session.runOnDevice(session.deviceId, toolId, args)
     : (await catalogOf(session).invokeTool({ toolId, args })).result;
   printResult(session, result);
+}
+
+/**
+ * Refuses arguments that are all mistyped: a tool sees none of them, and would purge all removed groups, say, and not
+ * the one named. Some are let through, since one tool takes what another has printed.
+ */
+function assertKnowsAny(fields: readonly Field[], given: readonly string[]): void {
+  const names = fields.map(({ name }) => name);
+  if (names.length === 0 || given.length === 0 || given.some((name) => names.includes(name)))
+    return;
+  throw new Error(`The tool takes no "${given.join('", "')}". Its arguments: ${names.join(', ')}.`);
 }
 
 function printResult(options: GlobalOptions, result: unknown): void {

@@ -96,6 +96,7 @@ test('bad input gives one clear error, and changes nothing', async () => {
     [[...run, 'getDeviceStatu', ...onLaptop], /Did you mean:\n {2}\w+ {2}getDeviceStatus: /],
     [[...run, 'create-group', '{"name":7}'], /validation failed for create-group: name: /],
     [[...run, 'create-group', '{"name":" "}'], /Group name is required/],
+    [[...run, 'purgeRemovedGroups', '{"groupId":""}'], /no "groupId"\. .*: groupIds, orphans/],
     [[...run, 'create-group', '{name'], /must be one JSON object/],
     [[...run, 'create-group', '["A"]'], /must be one JSON object/],
     [[...run, 'create-group', '{"name":"A"}', '-c', newid()], /not available locally/],
@@ -149,7 +150,8 @@ test('the stores are read only once access is on, here and on another device', a
     assert.match(await orvel.error('db', 'tables', ...where), /Database access is not enabled/);
   }
   for (const tool of [['query-database'], ['queryDatabase', ...onLaptop], ['runTool']]) {
-    const error = await orvel.error('tools', 'run', ...tool, '{"query":"SELECT 1"}');
+    const args = '{"query":"SELECT 1","toolIdOrName":"query-database"}';
+    const error = await orvel.error('tools', 'run', ...tool, args);
     assert.match(error, /Database access is not enabled/);
   }
   for (const format of [[], ['--json']]) {
