@@ -57,7 +57,7 @@ export function addPackagesCommands(program: Command): void {
     .action(withSession(activate));
   add(
     'install <packageId>',
-    'copy a package here from another of your stores, or turn a disabled one on',
+    'copy a package here from another of your stores, or bring an uninstalled one back',
     'install <packageId> --from personal -c <groupId>',
   )
     .option('--from <store>', '"personal" or a group id; searched when absent')
