@@ -43,7 +43,12 @@ const menuServices: AppMenuServices = { credentialStore, isDbAccessEnabled, setD
 // A later launch only hands its link over: the keychain and the stores are the first one's.
 const isPrimaryInstance = installProtocolHandler();
 if (isPrimaryInstance) start();
-else app.whenHandedOver().then(() => app.quit(), exitAsFailed);
+else app.whenHandedOver().then(quitAsSecond, exitAsFailed);
+
+function quitAsSecond(): void {
+  console.log('Orvel is running already, with the settings that it was started with.');
+  app.quit();
+}
 
 /** Synchronous to its end, so that the runtime boots only once the exit path stands. */
 function start(): void {
