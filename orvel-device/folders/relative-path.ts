@@ -58,7 +58,8 @@ const REASONS_BY_CODE: Readonly<Record<string, string>> = {
 /** Says in our own words what failed at the path: the system's text names paths that are not the caller's. */
 export function failureAt(relPath: string, error: unknown): unknown {
   const code = systemCodeOf(error);
-  return code ? new Error(`"${relPath}": ${REASONS_BY_CODE[code] ?? code}`) : error;
+  const place = relPath ? `"${relPath}"` : 'The granted folder';
+  return code ? new Error(`${place}: ${REASONS_BY_CODE[code] ?? code}`) : error;
 }
 
 export function systemCodeOf(error: unknown): string | undefined {
