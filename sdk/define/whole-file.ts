@@ -49,7 +49,8 @@ export interface BlobLike {
  * Saves a file of up to 1 GiB, in as many calls as its size needs.
  *
  * @example
- * const { fileId } = await saveWholeFile(files.tools, { name: picked.name, bytes: picked });
+ * const { name, type: mimeType } = picked;
+ * const { fileId } = await saveWholeFile(files.tools, { name, mimeType, bytes: picked });
  */
 export async function saveWholeFile(
   files: FileSavingTools,
