@@ -200,7 +200,7 @@ test('a second start hands its link to the first, touches nothing and ends', asy
   const authorisation = readCliAuth(home);
   const second = await launch({ args: [`orvel://i#${token}`] });
   assert.equal(await second.exited, 0);
-  assert.equal(second.output, '');
+  assert.match(second.output, /^Orvel is running already.*\n$/);
   assert.deepEqual(readCliAuth(home), authorisation);
   await see('Paste an invite link or code');
   await untilPageSays(
