@@ -8,7 +8,7 @@ import { buildApplication } from '../../scripts/build-application.mjs';
 import { makeRelease } from '../../scripts/release/make-release';
 import type { AppUpdateStatus } from '../../sdk/contracts/system/app-updates';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
-import { openCommandLine } from '../support/command-line';
+import { openCommandLine, readCliAuth } from '../support/command-line';
 import { eventually } from '../support/eventually';
 import { startKeyring } from '../support/keyring';
 import { OrvelCli } from '../support/orvel-cli';
@@ -106,7 +106,9 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
     downloadedVersion: '0.1.1',
   } as const;
   await reaches({ ...ready, error: 'The last install failed: Request dismissed' });
+  const { token } = readCliAuth(home);
   await orvel.tool('installUpdateAndRestart');
+  await eventually(() => assert.notEqual(readCliAuth(home).token, token)); // until then, the first host may answer
   await reaches({ ...ready, error: undefined });
   await orvel.tool('installUpdateAndRestart');
   await reaches({ currentVersion: '0.1.1', state: 'up-to-date' });
