@@ -118,6 +118,30 @@ test('whatever is not exactly the signed, newer release is refused, and leaves n
   }
 });
 
+test('a download that a bad line cuts off goes on where it was, if the feed allows it', async (t) => {
+  for (const canResume of [true, false]) {
+    const sent: string[] = [];
+    const feed = createServer(({ url = '', headers }, response) => {
+      if (!url.endsWith(release.file)) return response.end(JSON.stringify(signed()));
+      const from = canResume ? Number(headers.range?.match(/\d+/)?.[0] ?? 0) : 0;
+      const rest = PROGRAM.slice(from);
+      response.writeHead(from > 0 ? 206 : 200, { 'content-length': rest.length });
+      sent.push(rest);
+      if (sent.length > 1) return response.end(rest);
+      return response.write(rest.slice(0, 4), () => setTimeout(() => response.destroy(), 50));
+    });
+    await once(feed.listen(0, '127.0.0.1'), 'listening');
+    t.after(() => feed.close());
+    const { port } = feed.address() as AddressInfo;
+    const { client, folder } = await clientOf('', '', `http://127.0.0.1:${port}`);
+    await client.check();
+    await assert.rejects(client.download());
+    await client.download();
+    assert.equal(readFileSync(join(folder, release.file), 'utf8'), PROGRAM);
+    assert.deepEqual(sent, [PROGRAM, canResume ? PROGRAM.slice(4) : PROGRAM]);
+  }
+});
+
 test('a feed that sends a byte now and then is given up like a silent one', async (t) => {
   const feed = createServer(async (_request, response) => {
     for (let count = 0; count < 20; count++) {

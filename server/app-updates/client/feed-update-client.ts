@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events';
 import { writeFileSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNewerVersion } from '../../../sdk/data/packages/version-rules';
-import { errorMessage } from '../../../sdk/util/errors';
+import { errorMessage, isFullDiskError } from '../../../sdk/util/errors';
 import type { UpdateClient, UpdateClientEvents } from '../types';
 import {
   digestOfFile,
@@ -143,16 +143,18 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
     const { folder } = this.#options;
     const draft = `${file}.partial`;
     await mkdir(folder, { recursive: true });
+    const from = await bytesOfFile(draft);
     try {
-      await writeFile(
-        draft,
-        fetchBounded(feedUrl, name, size, (bytes) => this.emit('progress', (100 * bytes) / size)),
-      );
+      const onBytes = (bytes: number) => this.emit('progress', (100 * bytes) / size);
+      await writeFile(draft, fetchBounded(feedUrl, name, size, { from, onBytes }), { flag: 'a' });
       if ((await digestOfFile(draft)) !== sha512)
         throw new Error(`${name} is not the file that was signed`);
       await rename(draft, file);
-    } finally {
-      await rm(draft, { force: true });
+    } catch (error) {
+      // The next download goes on where a bad line has cut this one off.
+      const bytes = await bytesOfFile(draft);
+      if (bytes === 0 || bytes >= size || isFullDiskError(error)) await rm(draft, { force: true });
+      throw error;
     }
     await this.#removeDownloads(name);
   }
@@ -170,6 +172,13 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
   }
 }
 
+function bytesOfFile(path: string): Promise<number> {
+  return stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );
+}
+
 /** The file that keeps why an install has failed. It lies beside the download, and goes with it. */
 function failureNoteOf(file: string): string {
   return `${file}.failure`;
@@ -184,7 +193,7 @@ async function* fetchBounded(
   feedUrl: string,
   name: string,
   maxBytes: number,
-  onBytes?: (total: number) => void,
+  { from = 0, onBytes }: { from?: number; onBytes?(total: number): void } = {},
 ): AsyncGenerator<Uint8Array> {
   const request = new AbortController();
   const silence = setTimeout(
@@ -194,12 +203,13 @@ async function* fetchBounded(
   try {
     const { ok, status, body } = await fetch(`${feedUrl.replace(/\/$/, '')}/${name}`, {
       signal: request.signal,
+      headers: from > 0 ? { range: `bytes=${from}-` } : {},
     }).catch((error) => {
       throw new Error(`The update feed is not reachable: ${errorMessage(error.cause ?? error)}`);
     });
     if (!ok || !body) throw new Error(`The update feed answered ${status} for ${name}`);
-    let total = 0;
-    let countedBytes = 0;
+    let total = status === 206 ? from : 0;
+    let countedBytes = total;
     for await (const chunk of body) {
       total += chunk.length;
       if (total - countedBytes >= BYTES_PER_TIMEOUT) {
@@ -208,7 +218,7 @@ async function* fetchBounded(
       }
       if (total > maxBytes) throw new Error(`${name} is larger than ${maxBytes} bytes`);
       onBytes?.(total);
-      yield chunk;
+      if (total > from) yield chunk.subarray(Math.max(0, chunk.length - (total - from)));
     }
   } finally {
     clearTimeout(silence);
