@@ -6,6 +6,7 @@ import { Refusal } from '../../sdk/util/errors';
 import { startTestService } from '../../test/support/cloud-service';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
+import { freePort } from '../../test/support/free-port';
 import { CloudServer } from './cloud-server';
 
 const MINUTE_MS = 60_000;
@@ -34,4 +35,19 @@ test('ICE servers that a busy service does not give are asked for again in minut
   assert.equal(nextTry.arguments[1], 5 * MINUTE_MS);
   nextTry.arguments[0]();
   await eventually(() => assert.deepEqual(received, [servers]));
+});
+
+test('after a long outage, the service is dialled again within half a minute', async (t) => {
+  captureConsole(t);
+  const { setTimeout } = globalThis;
+  const waits: number[] = [];
+  t.mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => {
+    waits.push(ms);
+    return setTimeout(work, Math.min(ms, 1));
+  });
+  const cloudServer = new CloudServer(new Device());
+  t.after(() => cloudServer.dispose());
+  cloudServer.start(`http://127.0.0.1:${await freePort()}`);
+  await eventually(() => assert.ok(waits.length > 100));
+  assert.ok(Math.max(...waits) <= 30_000);
 });

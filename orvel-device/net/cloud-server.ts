@@ -9,6 +9,8 @@ import { Backoff, STABLE_LINK_MS } from './backoff';
 import { CloudConnection } from './cloud-connection';
 import { PING_TIMEOUT_MS } from './device-link';
 
+/** A traveller's connection is back for minutes only, and nothing tells us so. */
+const LONGEST_RETRY_MS = 30_000;
 // Someone is waiting at a dialog.
 const REACH_TIMEOUT_MS = 4000;
 // Relay credentials are good for a limited time.
@@ -21,7 +23,7 @@ export class CloudServer {
   current: CloudConnection | undefined;
 
   readonly #localDevice: Device;
-  readonly #backoff = new Backoff();
+  readonly #backoff = new Backoff(LONGEST_RETRY_MS);
   readonly #connected = new Listeners<[CloudConnection]>('Error handling a cloud connection:');
   readonly #iceListeners = new Listeners<[IceServer[]]>('Error handling new ICE servers:');
   #serverUrl: string | undefined;
