@@ -229,7 +229,7 @@ test('a dial that gets no answer closes its connection', async (t) => {
   );
 });
 
-test('a change of our address probes the links at once', async (t) => {
+test('a change of our address probes the links at once, and a dead link has the service probed', async (t) => {
   captureConsole(t);
   const user = newIdentity();
   const [mover, other] = [await openDevice(t, user), await openDevice(t, user)];
@@ -238,10 +238,12 @@ test('a change of our address probes the links at once', async (t) => {
   mover.networkManager.start();
   await mover.networkManager.review();
   t.mock.method(link.connection, 'ping', () => Promise.reject(new Error('dead')));
+  const checks = t.mock.method(mover.connectionManager.cloudServer, 'check').mock;
   mover.advertised[0] = 'http://127.0.0.9:1';
   await mover.networkManager.review();
   await nextTurn();
   assert.equal(link.connection.closeIntent, 'unresponsive');
+  assert.equal(checks.callCount(), 2);
 });
 
 test('clocks that are too far apart are told on both devices, until the two have met', async (t) => {

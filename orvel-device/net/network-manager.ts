@@ -145,8 +145,9 @@ export class NetworkManager {
     const reach = reachOf(this.#availableManagers());
     const hasMoved = !deepEqual(reach, this.#reach);
     // A link from the old address is dead without a word, and would keep its device undialled.
-    for (const link of hasMoved && this.#reach ? this.#connections.getLinks() : []) {
-      void link.probe();
+    if (hasMoved && this.#reach) {
+      for (const link of this.#connections.getLinks()) void link.probe();
+      this.#connections.cloudServer.check();
     }
     if (hasMoved || localDevice.deviceId !== this.#publishedDeviceId) {
       this.#reach = reach;
@@ -269,6 +270,8 @@ export class NetworkManager {
     const wasStable = Date.now() - link.openedAt >= STABLE_LINK_MS;
     if (wasStable && link.sharedStoreIds.length > 0) backoff?.reset();
     backoff?.fail();
+    // The link to the service, by which the device may have to be reached, has then often died too.
+    if (link.connection.closeIntent === 'unresponsive') this.#connections.cloudServer.check();
     void this.review();
   }
 
