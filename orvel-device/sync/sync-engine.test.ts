@@ -94,6 +94,24 @@ test('a device tells while another has yet to read all that it has', async (t) =
   assert.ok(wasTold);
 });
 
+test('what a dead line has swallowed does not count as read, until it is', async (t) => {
+  const [a, b] = [await openDevice(t), await openDevice(t)];
+  let line: Promise<void> | undefined;
+  const [link] = connectEngines(a, b, () => line);
+  const untilReading = (isReading: boolean) =>
+    eventually(() => assert.equal(link.isReading(TEST_GROUP_ID), isReading));
+  await a.notes.save(note());
+  await eventually(async () => assert.equal(await b.notes.count(), 1));
+  await untilReading(false);
+  const outage = gate();
+  line = outage.opened;
+  await a.notes.save(note());
+  await untilReading(true);
+  outage.open();
+  await untilReading(false);
+  assert.equal(await b.notes.count(), 2);
+});
+
 test('a device that is being read hears what others have changed only afterwards', async (t) => {
   const [a, b] = [await openDevice(t), await openDevice(t)];
   const reading = gate();

@@ -193,12 +193,12 @@ export interface EngineEnd extends DeviceIdentity {
 export function connectEngines(
   one: EngineEnd,
   other: EngineEnd,
-  onCall?: (name: SyncCall, request: Row, from: EngineEnd) => void,
+  onCall?: (name: SyncCall, request: Row, from: EngineEnd) => void | Promise<void>,
 ): [SyncLink, SyncLink] {
   const connect = (from: EngineEnd, to: EngineEnd, side: 0 | 1): SyncLink =>
     from.engine.connect(
       peerAnswering(to, async (name, request) => {
-        onCall?.(name, request, from);
+        await onCall?.(name, request, from);
         await nextTurn();
         return links[side].answer(name, request);
       }),

@@ -2,7 +2,7 @@ import { coalesce } from '../../../sdk/util/coalesce';
 import { errorMessage } from '../../../sdk/util/errors';
 import { cutOutsideText } from '../../../sdk/util/outside-text';
 import { CONNECTION_CLOSED_MESSAGE } from '../../../sdk/util/peer-device-consts';
-import { nextTurn } from '../../../sdk/util/timers';
+import { nextTurn, withTimeout } from '../../../sdk/util/timers';
 import { type StoreSync, storeNotShared } from '../store-sync';
 import type { PullStatus, SyncCall, SyncPeer } from '../types';
 import { answerSchemas, ask, parseRequest, requestSchemas } from './protocol';
@@ -15,6 +15,8 @@ const QUIET_TIME_MS = 30_000;
 /** What a notice may bring along. For more the peer asks, at its own pace. */
 const NOTICE_PAGE_SIZE = 20;
 const NOTICE_PAGE_BYTES = 16 * 1024;
+/** A line that has died is closed only after half a minute or more. */
+const NOTICE_ANSWER_MS = 3000;
 
 interface RunningPull {
   isAskedAgain: boolean;
@@ -39,6 +41,8 @@ export class SyncLink {
   readonly #pullsByStoreId = new Map<string, RunningPull>();
   /** Where our log ended when the peer last read to its end. Absent while it is catching up. */
   readonly #servedEndsByStoreId = new Map<string, number>();
+  /** The stores of which a notice has long been under way: the line may have swallowed what it brought. */
+  readonly #unheardStoreIds = new Set<string>();
   /** One round at a time: the peer chooses how often it offers, and how long its answers are. */
   readonly #askForGrants = coalesce(() => this.#fetchGrants());
   readonly #askForLostRoles = coalesce(() => this.#fetchEndsOfOwnRoles());
@@ -64,7 +68,7 @@ export class SyncLink {
 
   /** Whether the peer has yet to read something that we have, as far as it has asked. */
   isReading(storeId: string): boolean {
-    return !this.#servedEndsByStoreId.has(storeId);
+    return !this.#servedEndsByStoreId.has(storeId) || this.#unheardStoreIds.has(storeId);
   }
 
   /** Hand it every call of `SYNC_CALLS` that the peer makes, unparsed. */
@@ -160,7 +164,15 @@ export class SyncLink {
     const brought = await this.#pageToBring(store).catch(() => undefined);
     const appliedAt =
       brought?.page.through ?? (await this.#host.store(store)).store.log.latestAppliedAt();
-    await this.peer.call('sync.changed', { store, appliedAt, ...brought });
+    const answer = this.peer.call('sync.changed', { store, appliedAt, ...brought });
+    await withTimeout(answer, NOTICE_ANSWER_MS, 'No answer').catch(async () => {
+      this.#unheardStoreIds.add(store);
+      this.#host.onStatusChanged();
+      await answer.finally(() => {
+        this.#unheardStoreIds.delete(store);
+        this.#host.onStatusChanged();
+      });
+    });
   }
 
   /** What the peer would ask for next, if that is little and all there is. */
