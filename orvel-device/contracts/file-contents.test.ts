@@ -13,11 +13,12 @@ import type { FileStorageContract } from '../../sdk/contracts/system/file-storag
 import { getChunkStore } from '../../sdk/data/files/chunk-registry';
 import { Files } from '../../sdk/data/files/files-table';
 import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { contentOf } from '../../test/support/files';
-import { foundGroup } from '../../test/support/people';
+import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { bootDevice } from '../../test/support/running-device';
 import { consumerIn } from '../../test/support/system-consumer';
 import { MAX_OPEN_SAVES, SAVE_IDLE_LIMIT_MS } from '../files/context-files';
@@ -81,6 +82,21 @@ test('a Reader reads and lists, but neither saves nor collects', async () => {
   ]) {
     await assert.rejects(call(), /Permission denied/);
   }
+});
+
+test('whoever was removed from a group still reads and lists the files that they have of it', async () => {
+  const atFounder = await foundGroup(await openPerson('Founder'));
+  const group = await joinGroup(atFounder, device, GroupMemberRole.Writer);
+  const bytes = contentOf(0.5);
+  const { fileId } = await filesIn(group).save({ name: 'sea.jpg', bytes });
+  const member = (await membershipOf(atFounder, device.userId))!;
+  const removal = { ...member, deleted: true, role: GroupMemberRole.None };
+  await GroupMembers(group).save(await GroupMembers(atFounder).signAndSave(removal));
+
+  assert.deepEqual(new Uint8Array((await filesIn(group).read({ fileId })).bytes), bytes);
+  assert.equal((await storageIn(group).listFiles()).files[0]?.chunks, 'all');
+  await assert.rejects(filesIn(group, newid()).read({ fileId }), /Permission denied/);
+  await assert.rejects(filesIn(group).save({ name: 'new', bytes }), /Permission denied/);
 });
 
 test("a save in pieces is its starter's alone, and once it has lost a piece it saves nothing", async (t) => {

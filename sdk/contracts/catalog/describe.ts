@@ -1,10 +1,10 @@
 import type { DataContext } from '../../context/data-context';
 import type { IPackageLoader } from '../../context/types';
-import { getUserAccessLevel } from '../../data/authority/authority';
 import { decideToolAccess, recordAccessLevel } from '../../data/tools/tool-access';
 import type { Tool } from '../../data/tools/tools';
 import { type ToolCatalogTarget, toolCatalogIds } from '../../system/tool-catalog-ids';
 import { keyOfContract } from '../contract-key';
+import { callerLevelIn } from '../provider/dispatch-authority';
 import { getContractResolver } from '../provider/resolvers';
 import type {
   ContractCallContext,
@@ -41,16 +41,17 @@ export function describeToolCatalogRow(dataContext: DataContext, stored: Tool): 
 export async function projectToolCatalogAccess(
   dataContext: DataContext,
   entry: ToolCatalogEntry,
-  { callerUserId, localUserId, callerPublicKey, authority }: ContractCallContext,
+  context: ContractCallContext,
 ): Promise<ToolCatalogEntry> {
   const { availability, target, provider } = entry;
+  const { callerUserId, localUserId, authority } = context;
   const caller = callerUserId || localUserId;
   const packageId = provider?.activePackageId;
   if (availability.dispatch !== 'contract' || !target || !packageId || !caller) return entry;
 
   const accessLevel = await toolLevel(dataContext, target, packageId);
   if (accessLevel === undefined) return entry;
-  const callerAccessLevel = await getUserAccessLevel(dataContext, caller, callerPublicKey);
+  const callerAccessLevel = await callerLevelIn(dataContext, caller, context);
   const { kind } = decideToolAccess({
     userAccessLevel: callerAccessLevel,
     toolAccessLevel: accessLevel,

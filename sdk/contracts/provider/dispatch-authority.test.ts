@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { callOf, definitionOf } from '../../../test/support/contracts';
 import { addMember, foundGroup, newIdentity, openPerson } from '../../../test/support/people';
 import { GroupMemberRole } from '../../system/levels';
+import { newid } from '../../util/ids';
 import type { ContractCall, ContractCallContext, ContractToolEntry } from '../types';
 import { admitToolRun } from './dispatch-authority';
 
@@ -13,6 +14,9 @@ await addMember(group, admin, GroupMemberRole.Admin);
 
 const asFounder = { localUserId: founder.userId, dataContext: group };
 const asAdmin = { ...asFounder, callerUserId: admin.userId };
+/** The store of a group in which this device's user has no role any more. */
+const formerGroup = await foundGroup(await openPerson('Other'));
+const asFormerMember = { localUserId: founder.userId, dataContext: formerGroup };
 
 type Policy = Omit<ContractToolEntry['tool'], 'name'>;
 
@@ -30,6 +34,7 @@ test("a run is admitted at the actor's own level in the store", async () => {
     [{ accessLevel: 60 }, asAdmin, 60],
     [{ accessLevel: 60 }, { callerUserId: admin.userId }, 60, inGroup],
     [{ authorityPropagation: 'preserve' }, asAdmin, 60, inGroup],
+    [{ accessLevel: 20 }, asFormerMember, 20],
   ];
   for (const [policy, context, level, members] of cases) {
     assert.equal((await admit(policy, context, members)).userAccessLevel, level);
@@ -54,6 +59,9 @@ test('a run is refused reason by reason', async () => {
       { ...asAdmin, callerPublicKey: newIdentity().keys.publicKey },
       /the current user has None \(0\)/,
     ],
+    [{ accessLevel: 40 }, asFormerMember, /the current user has Reader \(20\)/],
+    [{ accessLevel: 20 }, { ...asFormerMember, callerPackageId: newid() }, /has None \(0\)/],
+    [{ accessLevel: 20 }, { ...asFormerMember, callerDeviceId: newid() }, /has None \(0\)/],
   ];
   for (const [policy, context, message, members] of cases) {
     await assert.rejects(admit(policy, context, members), { message });

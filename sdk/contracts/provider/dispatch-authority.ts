@@ -1,3 +1,4 @@
+import type { DataContext } from '../../context/data-context';
 import { getUserAccessLevel, getUserRole } from '../../data/authority/authority';
 import { decideToolAccess, recordAccessLevel } from '../../data/tools/tool-access';
 import { AccessLevel, accessLevelFromGroupRole } from '../../system/levels';
@@ -116,12 +117,27 @@ export function isForLocalUser({
   return !callerUserId || callerUserId === localUserId;
 }
 
+/**
+ * The caller's level in a store. The user themselves may read what is on this device, also of a group that they are out
+ * of. Others need a role for that, and so do packages, which could pass it on.
+ */
+export async function callerLevelIn(
+  dataContext: DataContext,
+  actor: string,
+  { localUserId, callerPublicKey, callerDeviceId, callerPackageId }: ContractCallContext,
+): Promise<number> {
+  const level = await getUserAccessLevel(dataContext, actor, callerPublicKey);
+  const isUserHere = actor === localUserId && !callerDeviceId && !callerPackageId;
+  return isUserHere ? Math.max(level, AccessLevel.Reader) : level;
+}
+
 async function accessLevelOf(
   actor: string,
   call: ContractCall,
-  { dataContext, localUserId, callerPublicKey }: ContractCallContext,
+  context: ContractCallContext,
 ): Promise<number> {
-  if (dataContext) return getUserAccessLevel(dataContext, actor, callerPublicKey);
+  const { dataContext, localUserId, callerPublicKey } = context;
+  if (dataContext) return callerLevelIn(dataContext, actor, context);
   const dataContextId = call.dataContextId || localUserId || actor;
   return accessLevelFromGroupRole(
     await getUserRole(dataContextId, actor, undefined, callerPublicKey),
