@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { statSync } from 'node:fs';
 import { after, test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import {
@@ -17,6 +18,8 @@ import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { chunkDbPath } from '../../server/database/paths';
+import { eventually } from '../../test/support/eventually';
 import { contentOf } from '../../test/support/files';
 import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { bootDevice } from '../../test/support/running-device';
@@ -127,6 +130,44 @@ test("a save in pieces is its starter's alone, and once it has lost a piece it s
   await assert.rejects(files.finishSave(abandoned[0]!), /has ended/);
   await start();
   assert.equal(await Files(group).count(), 0);
+});
+
+test('a save that fails or is broken off gives back its room, but no chunk that others need', async (t) => {
+  const [files, storage] = [filesIn(device.personal), storageIn(device.personal)];
+  const chunkCount = async () => (await storage.getStatus()).store.count;
+  const countBefore = await chunkCount();
+  const bytes = contentOf(6);
+  const pieceOf = (from: number, to: number) =>
+    bytes.subarray(from * FILE_CHUNK_SIZE, to * FILE_CHUNK_SIZE);
+  const first = await files.save({ name: 'first', bytes: pieceOf(0, 1) });
+  const slow = await files.startSave({ name: 'slow' });
+  const failing = await files.startSave({ name: 'failing' });
+  await files.appendSave({ ...failing, bytes: pieceOf(0, 4) });
+  await files.appendSave({ ...slow, bytes: pieceOf(1, 2) });
+  assert.equal(await chunkCount(), countBefore + 4);
+
+  const chunks = await getChunkStore();
+  const full = t.mock.method(chunks, 'put', () => Promise.reject(new Error('disk is full')));
+  await assert.rejects(files.appendSave({ ...failing, bytes: pieceOf(4, 6) }), /disk is full/);
+  await eventually(async () => assert.equal(await chunkCount(), countBefore + 2));
+  full.mock.restore();
+  const { fileId } = await files.finishSave(slow);
+  assert.deepEqual(new Uint8Array((await files.read({ fileId })).bytes), pieceOf(1, 2));
+  assert.equal((await files.read({ fileId: first.fileId })).bytes.length, FILE_CHUNK_SIZE);
+
+  const cancelled = await files.startSave({ name: 'cancelled' });
+  await files.appendSave({ ...cancelled, bytes });
+  await files.cancelSave(cancelled);
+  t.mock.method(Files(device.personal), 'saveFileRecord', () => Promise.reject(new Error('full')));
+  await assert.rejects(files.save({ name: 'unlisted', bytes: pieceOf(2, 6) }), /full/);
+  await eventually(async () => {
+    const { store } = await storage.getStatus();
+    assert.equal(store.count, countBefore + 2);
+    assert.ok(
+      statSync(chunkDbPath(device.userId)).size < 1.1 * store.bytes,
+      'the disk has it back',
+    );
+  });
 });
 
 test('a saved file that no row refers to is collected in time', async (t) => {

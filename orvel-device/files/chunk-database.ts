@@ -33,12 +33,12 @@ const SCHEMA = [
   `CREATE TRIGGER ChunkDeleted AFTER DELETE ON Chunks BEGIN
     UPDATE ChunkTotals SET count = count - 1, bytes = bytes - old.size;
     DELETE FROM ChunkContents WHERE hash = old.hash;
-    DELETE FROM ReleasedChunks WHERE hash = old.hash;
+    DELETE FROM LeftoverChunks WHERE hash = old.hash;
     DELETE FROM ChunkOwners WHERE hash = old.hash AND sourceId = '';
   END`,
   `CREATE TABLE UnusedFiles (storeId TEXT, fileId TEXT, since REAL NOT NULL,
     PRIMARY KEY (storeId, fileId)) WITHOUT ROWID`,
-  'CREATE TABLE ReleasedChunks (hash TEXT PRIMARY KEY, since REAL NOT NULL) WITHOUT ROWID',
+  'CREATE TABLE LeftoverChunks (hash TEXT PRIMARY KEY, dueAt REAL NOT NULL) WITHOUT ROWID',
   `CREATE TABLE ChunkOwners (hash TEXT, storeId TEXT, sourceId TEXT,
     PRIMARY KEY (hash, storeId, sourceId)) WITHOUT ROWID`,
 ];

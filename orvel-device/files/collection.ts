@@ -133,14 +133,12 @@ export class Collection {
 
   /** The chunks here that may be deleted. Rows of expired files stay, so most of them name chunks long gone. */
   async #storedCandidates(): Promise<string[]> {
-    const { storage, disuse } = this.#context;
+    const { storage } = this.#context;
     const candidates = new Set<string>();
     for (const { file } of this.#expiredByKey.values()) {
       for (const hash of await storage.storedAmong(file.chunkHashes ?? [])) candidates.add(hash);
       await nextTurn();
     }
-    const releasedBy = this.#result.startedAt - fileCollectionDelays().graceMs;
-    for await (const hash of disuse.releasedBy(releasedBy)) candidates.add(hash);
     return [...candidates].filter((hash) => !this.#liveHashes.has(hash));
   }
 

@@ -3,20 +3,24 @@ import type {
   FileCollectorStatus,
 } from '../../sdk/contracts/system/file-storage-shape';
 import { type FileRow, filesTableName } from '../../sdk/data/files/file-row';
+import { fileCollectionDelays } from '../../sdk/data/files/limits';
 import type { Subscription } from '../../sdk/events/events';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { unrefTimer } from '../../sdk/util/timers';
 import { Collection } from './collection';
 import type { FileContext } from './context';
 import { watchFileUse } from './file-use';
+import { freeLeftovers } from './free-leftovers';
 
 /** The wait before the first run, for packages to load whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
 const RUN_INTERVAL_MS = 24 * 60 * 60_000;
 
-/** Collects once a day, and in between notes the chunks of files whose rows are deleted. */
+/** Collects once a day, and frees what deleted rows and broken-off saves have left. */
 export class FileCollector {
   readonly #context: FileContext;
   readonly #deletes: Subscription;
+  readonly #turns = new KeyedQueue<this>();
   #current: Promise<FileCollectionResult> | undefined;
   #lastRun: FileCollectionResult | undefined;
   #nextRunAt: number | undefined;
@@ -24,11 +28,17 @@ export class FileCollector {
 
   constructor(context: FileContext) {
     this.#context = context;
-    const { sources, storage, disuse } = context;
+    const { sources, storage } = context;
+    const { leftovers } = storage;
+    leftovers.onAbandoned = () => void this.freeLeftovers();
     this.#deletes = sources.userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
       filesTableName,
       ({ data: { op, dataObject } }) =>
-        op === 'delete' && disuse.noteReleased(dataObject.chunkHashes ?? [], storage.now()),
+        op === 'delete' &&
+        leftovers.note(
+          dataObject.chunkHashes ?? [],
+          storage.now() + fileCollectionDelays().graceMs, // others may bring the row back
+        ),
     );
     this.#schedule(FIRST_RUN_DELAY_MS);
   }
@@ -37,11 +47,21 @@ export class FileCollector {
     const collection = new Collection(this.#context, dryRun);
     if (this.#current !== undefined) return collection.skip('a collection is already running');
     const use = watchFileUse(this.#context.sources, collection.spare.bind(collection));
-    this.#current = collection.run();
+    this.#current = this.#turns.run(this, () => collection.run());
     this.#lastRun = await this.#current;
+    if (!dryRun) await this.freeLeftovers();
     this.#current = undefined;
     use.unsubscribe();
     return this.#lastRun;
+  }
+
+  /** Never fails: what is left this time goes with the next. */
+  async freeLeftovers(): Promise<void> {
+    try {
+      await this.#turns.run(this, () => freeLeftovers(this.#context));
+    } catch (error) {
+      if (!this.#context.signal.aborted) console.warn('Could not free unused chunks:', error);
+    }
   }
 
   status(): FileCollectorStatus {
@@ -53,7 +73,7 @@ export class FileCollector {
   async dispose(): Promise<void> {
     clearTimeout(this.#timer);
     this.#nextRunAt = undefined;
-    await this.#current;
+    await this.#turns.idle();
     this.#deletes.unsubscribe();
   }
 

@@ -76,7 +76,9 @@ export class ContextFiles {
     this.#sessionsById.set(sessionId, {
       saver,
       stream: Files(this.#dataContext).createWriteStream({ name, mimeType, keep: false }),
-      idleTimer: unrefTimer(setTimeout(() => this.#end(sessionId), SAVE_IDLE_LIMIT_MS)),
+      idleTimer: unrefTimer(
+        setTimeout(() => void this.cancelSave(sessionId, saver), SAVE_IDLE_LIMIT_MS),
+      ),
     });
     return sessionId;
   }
@@ -90,7 +92,7 @@ export class ContextFiles {
       await stream.write(bytes);
       return stream.getBytesWritten();
     } catch (error) {
-      this.#end(sessionId);
+      await this.cancelSave(sessionId, saver);
       throw error;
     }
   }
@@ -98,7 +100,12 @@ export class ContextFiles {
   async finishSave(sessionId: string, saver: Saver): Promise<SavedFile> {
     const { stream } = this.#require(sessionId, saver);
     this.#end(sessionId);
-    return summaryOf(await stream.finalize());
+    try {
+      return summaryOf(await stream.finalize());
+    } catch (error) {
+      await stream.abort();
+      throw error;
+    }
   }
 
   /** False when there was no such session any more. */

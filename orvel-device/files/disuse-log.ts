@@ -1,7 +1,6 @@
 import { FILE_COLLECTION_GRACE_MS } from '../../sdk/data/files/limits';
 import type { SqlParams } from '../../sdk/orm/types';
 import { type ChunkDatabase, IN_LIST } from './chunk-database';
-import { rowPages } from './row-pages';
 
 /** The entry that stands in place of a file, and tells when the collector last ran. */
 const LAST_RUN = { storeId: '', fileId: '' };
@@ -44,26 +43,10 @@ export class DisuseLog {
     const lastRunAt = (await this.unusedSince(storeId, [fileId])).get(fileId) ?? now;
     const passedMs = now - lastRunAt;
     if (passedMs < 0 || passedMs > FILE_COLLECTION_GRACE_MS) {
-      await this.#run('UPDATE ReleasedChunks SET since = since + ?', [passedMs]);
+      await this.#run('UPDATE LeftoverChunks SET dueAt = dueAt + ?', [passedMs]);
       await this.#run('UPDATE UnusedFiles SET since = since + ?', [passedMs]);
     }
     await this.#run('INSERT OR REPLACE INTO UnusedFiles VALUES (?, ?, ?)', [storeId, fileId, now]);
-  }
-
-  /** Remembers the chunks of a file whose row is gone, since nothing else leads to them any more. */
-  noteReleased(hashes: readonly string[], now: number): Promise<void> {
-    return this.#run(
-      `INSERT OR REPLACE INTO ReleasedChunks SELECT hash, ? FROM Chunks WHERE hash ${IN_LIST}`,
-      [now, JSON.stringify(hashes)],
-    );
-  }
-
-  async *releasedBy(time: number): AsyncGenerator<string> {
-    const query = { select: '*', from: 'ReleasedChunks', keyName: 'hash' };
-    const db = { all: this.#all.bind(this) };
-    for await (const page of rowPages<{ hash: string; since: number }>(db, query)) {
-      for (const { hash, since } of page) if (since <= time) yield hash;
-    }
   }
 
   async #all<Result>(sql: string, params: SqlParams = []): Promise<Result[]> {

@@ -61,6 +61,7 @@ export class FileService {
     this.#isInstalled = true;
     setChunkStore(this.#context.storage);
     setChunkDownloader((hash, storeId) => this.#exchange.download(hash, storeId));
+    void this.#collector.freeLeftovers();
   }
 
   /** Exchanges chunks with a device. Call it for each verified connection. */

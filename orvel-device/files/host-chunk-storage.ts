@@ -7,6 +7,7 @@ import {
   type ChunkStore,
   type ChunkTotals,
   type StoreChunks,
+  type UnfinishedFile,
 } from '../../sdk/data/files/chunk-store';
 import { bufferToBytes } from '../../sdk/util/buffer';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
@@ -18,6 +19,7 @@ import {
   IN_LIST,
 } from './chunk-database';
 import { ChunkOwners } from './chunk-owners';
+import { Leftovers } from './leftovers';
 import { LegacyChunks, type LegacyChunksOptions } from './legacy-chunks';
 
 export interface ChunkStorageOptions extends ChunkDatabaseOptions, LegacyChunksOptions {
@@ -45,6 +47,7 @@ export function hostChunkStorage(options: ChunkStorageOptions): HostChunkStorage
 export class HostChunkStorage implements ChunkStore {
   readonly database: ChunkDatabase;
   readonly owners: ChunkOwners;
+  readonly leftovers: Leftovers;
   readonly legacy: LegacyChunks;
   readonly now: () => number;
   readonly #options: ChunkStorageOptions;
@@ -53,6 +56,7 @@ export class HostChunkStorage implements ChunkStore {
   constructor(options: ChunkStorageOptions) {
     this.database = new ChunkDatabase(options);
     this.owners = new ChunkOwners(this.database);
+    this.leftovers = new Leftovers(this.database);
     this.legacy = new LegacyChunks(options);
     this.now = options.now ?? (() => Date.now());
     this.#options = options;
@@ -66,7 +70,12 @@ export class HostChunkStorage implements ChunkStore {
     return this.#findOrAdopt(hash, () => this.#read(hash));
   }
 
-  async put(hash: string, bytes: Uint8Array): Promise<void> {
+  startFile(): UnfinishedFile {
+    return this.leftovers.startFile(this);
+  }
+
+  /** A chunk that comes before its file's row is noted as a leftover, until it has one. */
+  async put(hash: string, bytes: Uint8Array, hasNoRow = false): Promise<void> {
     assertStorableHash(hash);
     await this.#transfer((db) =>
       db.runInTransaction(() => {
@@ -74,6 +83,7 @@ export class HostChunkStorage implements ChunkStore {
         if (db.run('UPDATE Chunks SET storedAt = ? WHERE hash = ?', [now, hash]).changes) return;
         db.run('INSERT INTO Chunks VALUES (?, ?, ?)', [hash, bytes.length, now]);
         db.run('INSERT INTO ChunkContents VALUES (?, ?)', [hash, bytes]);
+        if (hasNoRow) db.run('INSERT INTO LeftoverChunks VALUES (?, 0)', [hash]);
       }),
     );
   }

@@ -15,6 +15,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import type { KeySet } from '../../sdk/crypto/keys';
 import { Devices } from '../../sdk/data/devices/devices';
 import { Files } from '../../sdk/data/files/files-table';
+import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
 import { createGroup } from '../../sdk/data/groups/lifecycle';
 import {
   GroupMembers,
@@ -225,6 +226,14 @@ export const peerCommands = {
     const files = Files(userContext.getDataContext(storeId));
     const { fileId, chunkHashes } = await files.saveFile({ name: 'random.bin' }, bytes);
     return { fileId, chunkHashes, contents: sha256(bytes) };
+  },
+  /** Begins a longer file with the contents of that one, and dies before it is saved. */
+  async dieSavingMoreThan(fileId: string): Promise<void> {
+    const files = Files(userContext.getDataContext());
+    const stream = files.createWriteStream({ name: 'longer.bin' });
+    await stream.write((await files.getFileContents(fileId))!);
+    await stream.write(randomBytes(3 * FILE_CHUNK_SIZE));
+    process.kill(process.pid, 'SIGKILL');
   },
   /** The hash of the contents; nothing while they cannot be had. */
   async readFile(fileId: string, storeId?: string): Promise<string | undefined> {

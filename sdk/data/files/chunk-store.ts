@@ -25,6 +25,11 @@ export interface StoreChunks extends Pick<ChunkStore, 'has' | 'get' | 'put'> {
   claim(hashes: readonly string[], copiedFromStoreId?: string): Promise<void>;
 }
 
+/** A file whose row is still to come. The chunks that it alone has brought go when it never does. */
+export interface UnfinishedFile extends Pick<ChunkStore, 'put'> {
+  end(isSaved: boolean): Promise<void>;
+}
+
 /** The contents of all files on this device, each chunk once, under the hash of its bytes. */
 export interface ChunkStore {
   has(hash: string): Promise<boolean>;
@@ -38,6 +43,8 @@ export interface ChunkStore {
   /** A page of the chunks, in the order of their hashes. */
   list(options?: ChunkListOptions): Promise<ChunkEntry[]>;
   stats(): Promise<ChunkTotals>;
+  /** Begins to save a file. Absent where nothing outlives the process. */
+  startFile?(): UnfinishedFile;
   /** Absent where nobody else is served. */
   ofStore?(storeId: string): StoreChunks;
 }

@@ -27,9 +27,14 @@ export class FilesTable extends Table<FileRow> {
     const bytes = fileDataToBytes(data);
     assertFileSizeFits(bytes.length);
     const stream = this.createWriteStream(metadata);
-    // The bytes are written in pieces, or the stream would hold a second copy of the whole.
-    for (const chunk of cutIntoChunks(bytes)) await stream.write(chunk);
-    return stream.finalize();
+    try {
+      // The bytes are written in pieces, or the stream would hold a second copy of the whole.
+      for (const chunk of cutIntoChunks(bytes)) await stream.write(chunk);
+      return await stream.finalize();
+    } catch (error) {
+      await stream.abort();
+      throw error;
+    }
   }
 
   /** Saves a complete row, such as one from `source`, and answers the row that stands. */

@@ -2,6 +2,7 @@ import { hashBytes } from '../../crypto/hashes';
 import { bytesToText } from '../../crypto/utf8';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { getChunkStore } from './chunk-registry';
+import type { UnfinishedFile } from './chunk-store';
 import { fileDataToBytes, fileHashOf } from './file-hash';
 import { type FileRow, fileIdFor } from './file-row';
 import { assertFileSizeFits, FILE_CHUNK_SIZE } from './limits';
@@ -29,6 +30,7 @@ export class FileWriteStream {
   #unstoredChunks: Uint8Array[] = [];
   /** Filled in place: joining a buffer anew at each small write would be quadratic. */
   #unfinishedChunk: Uint8Array | undefined;
+  #stored: UnfinishedFile | undefined;
 
   constructor(metadata: FileMetadata, files: FileRecordSink) {
     this.#metadata = { ...metadata };
@@ -53,11 +55,12 @@ export class FileWriteStream {
       await this.#storeCompleteChunks();
       const chunkHashes = [...this.#chunkHashes];
       const lastChunk = this.#unfinishedChunk?.subarray(0, this.#bytesWritten % FILE_CHUNK_SIZE);
-      if (lastChunk) chunkHashes.push(await storeChunk(lastChunk));
+      if (lastChunk) chunkHashes.push(await this.#storeChunk(lastChunk));
       const saved = await this.#files.saveFileRecord(this.#buildRow(chunkHashes));
       this.#chunkHashes = chunkHashes;
       this.#unfinishedChunk = undefined;
       this.#state = 'finalized';
+      await this.#stored?.end(true);
       return saved;
     } catch (error) {
       this.#state = 'open';
@@ -65,7 +68,7 @@ export class FileWriteStream {
     }
   }
 
-  /** The chunks that are stored already stay: other files may share them. */
+  /** Ends the save. Of the chunks that are stored already, those stay that other files share. */
   async abort(): Promise<void> {
     if (this.isAborted()) return;
     if (this.#state !== 'open') throw new Error('Cannot abort finalized stream');
@@ -73,6 +76,8 @@ export class FileWriteStream {
     this.#chunkHashes = [];
     this.#unstoredChunks = [];
     this.#unfinishedChunk = undefined;
+    await this.#storing.idle();
+    await this.#stored?.end(false);
   }
 
   getBytesWritten(): number {
@@ -108,12 +113,20 @@ export class FileWriteStream {
   #storeCompleteChunks(): Promise<void> {
     return this.#storing.run(this, async () => {
       while (this.#unstoredChunks[0]) {
-        const hash = await storeChunk(this.#unstoredChunks[0]);
+        const hash = await this.#storeChunk(this.#unstoredChunks[0]);
         if (this.isAborted()) return;
         this.#unstoredChunks.shift();
         this.#chunkHashes.push(hash);
       }
     });
+  }
+
+  async #storeChunk(chunk: Uint8Array): Promise<string> {
+    const hash = hashBytes(chunk);
+    const store = await getChunkStore();
+    this.#stored ??= store.startFile?.();
+    await (this.#stored ?? store).put(hash, chunk);
+    return hash;
   }
 
   #buildRow(chunkHashes: string[]): FileRow {
@@ -128,12 +141,6 @@ export class FileWriteStream {
     };
     return { fileId: fileIdFor(content), ...content };
   }
-}
-
-async function storeChunk(chunk: Uint8Array): Promise<string> {
-  const hash = hashBytes(chunk);
-  await (await getChunkStore()).put(hash, chunk);
-  return hash;
 }
 
 /** The text as every store and link gives it back; the id is derived from it, and must still fit. */
