@@ -1,3 +1,5 @@
+import { statfs } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { hashBytes } from '../../sdk/crypto/hashes';
 import {
   assertStorableHash,
@@ -28,6 +30,9 @@ export interface ChunkStorageOptions extends ChunkDatabaseOptions, LegacyChunksO
 
 /** The chunks that are deleted in one go. Each has a megabyte moved into its place, and all else waits. */
 export const CHUNKS_DELETED_AT_ONCE = 4;
+
+/** The room that files leave. On a full disk no row could be saved, and SQLite could not even free a chunk. */
+const ROOM_LEFT_BYTES = 32 * 1024 * 1024;
 
 /** One damaged page can hide ten thousand chunks. After so many failures in a row, no more will come. */
 const MOST_HIDDEN_CHUNKS = 100_000;
@@ -77,6 +82,7 @@ export class HostChunkStorage implements ChunkStore {
   /** A chunk that comes before its file's row is noted as a leftover, until it has one. */
   async put(hash: string, bytes: Uint8Array, hasNoRow = false): Promise<void> {
     assertStorableHash(hash);
+    await assertRoomIn(dirname(this.#options.dbPath));
     await this.#transfer((db) =>
       db.runInTransaction(() => {
         const now = this.now();
@@ -250,6 +256,13 @@ export class HostChunkStorage implements ChunkStore {
       return work(await this.database.open());
     });
   }
+}
+
+async function assertRoomIn(folder: string): Promise<void> {
+  const { blocks, bavail, bsize } = await statfs(folder);
+  const isUnknown = blocks === 0; // as on some network drives
+  if (isUnknown || bavail * bsize >= ROOM_LEFT_BYTES) return;
+  throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
 }
 
 const LISTED_AND_OLD = `hash ${IN_LIST} AND storedAt < ?`;

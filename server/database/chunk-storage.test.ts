@@ -4,12 +4,14 @@ import {
   existsSync,
   mkdirSync,
   openSync,
+  promises,
   readFileSync,
   statSync,
   truncateSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { beforeEach, test } from 'node:test';
 import { hashBytes } from '../../sdk/crypto/hashes';
@@ -101,6 +103,23 @@ test('legacy chunks are read before the migration, but never wrong bytes or othe
   assert.equal(await storage.legacy.read('../secret'), undefined);
   assert.equal(await storage.has('x'.repeat(5000)), false);
   assert.equal((await storage.stats()).count, 1);
+});
+
+test('files leave the room on a disk that rows need, and that it takes to free them again', async (t) => {
+  const storage = buildChunkStorage(newid(), () => TEST_DB_SECRET);
+  const hash = hashOf('film');
+  const put = () => storage.put(hash, new TextEncoder().encode('film'));
+  const room = { blocks: 1e6, bsize: 4096, bavail: 5000 };
+  const statfs = t.mock.method(promises, 'statfs', async () => room);
+  t.after(() => {
+    statfs.mock.restore();
+    syncBuiltinESMExports();
+  });
+  syncBuiltinESMExports();
+  await assert.rejects(put(), { code: 'ENOSPC' });
+  room.bavail = 50_000;
+  await put();
+  assert.equal(await storage.has(hash), true);
 });
 
 test('the legacy folder goes only when every account holds a verified copy of its own chunks', async (t) => {
