@@ -5,6 +5,8 @@ import {
   getStorageContractDefinition,
   type StorageContract,
 } from '../../sdk/contracts/system/database-storage';
+import { getChunkStore } from '../../sdk/data/files/chunk-registry';
+import { Files } from '../../sdk/data/files/files-table';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -70,6 +72,24 @@ test('only removed groups and orphans are purged, and a purged group can be rest
   assert.equal(await notes.count(), 0);
   await notes.save(note);
   assert.equal(await notes.count(), 1);
+});
+
+test('a purged group takes along the contents of the files that only it had', async () => {
+  const group = await foundGroup(device);
+  const [own, shared] = [
+    await Files(group).saveFile({ name: 'own' }, 'own'),
+    await Files(group).saveFile({ name: 'shared' }, 'shared'),
+  ];
+  await Files(device.personal).saveFile({ name: 'copy' }, 'shared');
+  const chunks = await getChunkStore();
+  const holds = () =>
+    Promise.all([own, shared].map(({ chunkHashes }) => chunks.has(chunkHashes![0]!)));
+  await removeGroup(userContext, group.dataContextId);
+  await eventually(async () =>
+    assert.deepEqual(idsOf((await storage.purgeRemovedGroups()).deleted), [group.dataContextId]),
+  );
+  await eventually(async () => assert.deepEqual(await holds(), [false, true]));
+  assert.equal(await usageOf(group.dataContextId), undefined);
 });
 
 test('a Reader may look, an Owner may vacuum, and only the user themselves may purge', async () => {

@@ -57,6 +57,16 @@ export class ChunkOwners {
     return (await this.#origins(storeId, hash)).filter((id) => id !== HERE);
   }
 
+  /** The chunks that this device has for the store, and for none of the others. */
+  async chunksOnlyOf(storeId: string, otherIds: readonly string[]): Promise<string[]> {
+    const rows = (await this.#open()).all<{ hash: string }>(
+      `SELECT DISTINCT hash FROM ChunkOwners AS own WHERE storeId = ? AND NOT EXISTS
+        (SELECT 1 FROM ChunkOwners WHERE hash = own.hash AND storeId ${IN_LIST})`,
+      [storeId, JSON.stringify(otherIds)],
+    );
+    return rows.map(({ hash }) => hash);
+  }
+
   async #origins(storeId: string, hash: string): Promise<string[]> {
     const rows = (await this.#open()).all<{ id: string }>(
       `WITH RECURSIVE Origins(id) AS (VALUES (?) UNION

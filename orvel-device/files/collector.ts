@@ -11,15 +11,17 @@ import { Collection } from './collection';
 import type { FileContext } from './context';
 import { watchFileUse } from './file-use';
 import { freeLeftovers } from './free-leftovers';
+import { localStoreIds } from './local-stores';
 
 /** The wait before the first run, for packages to load whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
 const RUN_INTERVAL_MS = 24 * 60 * 60_000;
 
-/** Collects once a day, and frees what deleted rows and broken-off saves have left. */
+/** Collects once a day, and frees what deleted rows, broken-off saves and purged stores have left. */
 export class FileCollector {
   readonly #context: FileContext;
   readonly #deletes: Subscription;
+  /** Whoever reads all stores has them to themselves: one that is deleted just then would be made anew. */
   readonly #turns = new KeyedQueue<this>();
   #current: Promise<FileCollectionResult> | undefined;
   #lastRun: FileCollectionResult | undefined;
@@ -62,6 +64,22 @@ export class FileCollector {
     } catch (error) {
       if (!this.#context.signal.aborted) console.warn('Could not free unused chunks:', error);
     }
+  }
+
+  /** See `FileService.deleteStore`. */
+  async deleteStore(storeId: string, deleteFile: () => void): Promise<void> {
+    const { sources, storage } = this.#context;
+    const { leftovers, owners } = storage;
+    await this.#turns.run(this, async () => {
+      const otherIds = localStoreIds(sources).filter((id) => id !== storeId);
+      const noteChunks = async () =>
+        leftovers.note(await owners.chunksOnlyOf(storeId, otherIds), 0);
+      // Noted before as well, in case of a kill between the two. A full disk may have room for it only after.
+      await noteChunks().catch(() => {});
+      deleteFile();
+      await noteChunks().catch((error) => console.warn('Could not note unused chunks:', error));
+    });
+    void this.freeLeftovers();
   }
 
   status(): FileCollectorStatus {

@@ -73,6 +73,11 @@ export class FileService {
     return this.#collector.collect(options);
   }
 
+  /** Runs `deleteFile` for a store that goes for good, and then frees what only its files had. */
+  deleteStore(storeId: string, deleteFile: () => void): Promise<void> {
+    return this.#collector.deleteStore(storeId, deleteFile);
+  }
+
   listFiles(dataContextId: string, options?: FileListingOptions): Promise<FileListing> {
     return listFiles(this.#context, dataContextId, options);
   }

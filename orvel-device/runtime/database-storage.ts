@@ -8,6 +8,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { errorMessage } from '../../sdk/util/errors';
 import { nextTurn } from '../../sdk/util/timers';
+import type { FileService } from '../files/file-service';
 import { releaseFreeSpace } from '../store/compaction';
 import type { OpenDatabases } from './open-databases';
 import {
@@ -23,13 +24,20 @@ export class DatabaseStorage {
   readonly #userContext: UserContext;
   readonly #databases: OpenDatabases;
   readonly #files: DatabaseFiles;
+  readonly #contents: Pick<FileService, 'deleteStore'>;
   #securing: Promise<void> | undefined;
   #isDisposed = false;
 
-  constructor(userContext: UserContext, databases: OpenDatabases, files: DatabaseFiles) {
+  constructor(
+    userContext: UserContext,
+    databases: OpenDatabases,
+    files: DatabaseFiles,
+    contents: Pick<FileService, 'deleteStore'>,
+  ) {
     this.#userContext = userContext;
     this.#databases = databases;
     this.#files = files;
+    this.#contents = contents;
   }
 
   async list(): Promise<DatabaseUsage[]> {
@@ -85,8 +93,10 @@ export class DatabaseStorage {
         if (!usage) throw new Error('this device has no such database');
         if (usage.kind === 'personal') throw new Error('it is the personal database');
         if (usage.kind === 'group') throw new Error('the group has not been removed');
-        this.#databases.close(dataContextId);
-        this.#files.delete(dataContextId);
+        await this.#contents.deleteStore(dataContextId, () => {
+          this.#databases.close(dataContextId);
+          this.#files.delete(dataContextId);
+        });
         result.deleted.push(usage);
       } catch (error) {
         result.refused.push({ dataContextId, reason: errorMessage(error) });

@@ -85,7 +85,6 @@ export class DeviceRuntime {
     this.databaseFiles = databaseFiles;
     this.#databases = databases;
     this.#chunkStorage = chunkStorage;
-    this.storage = new DatabaseStorage(userContext, databases, databaseFiles);
     const { connectionManager, networkManager } = createNetwork({
       userContext,
       localDevice,
@@ -104,6 +103,7 @@ export class DeviceRuntime {
       storeIdsReadableBy: (peer) => connectionManager.directory.storeIdsReadableBy(peer),
       dialSharers,
     });
+    this.storage = new DatabaseStorage(userContext, databases, databaseFiles, this.files);
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(this.connectionManager, this.files, rules);
     this.mentionWatch = new MentionWatch(userContext);
