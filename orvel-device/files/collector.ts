@@ -69,15 +69,13 @@ export class FileCollector {
   /** See `FileService.deleteStore`. */
   async deleteStore(storeId: string, deleteFile: () => void): Promise<void> {
     const { sources, storage } = this.#context;
-    const { leftovers, owners } = storage;
     await this.#turns.run(this, async () => {
       const otherIds = localStoreIds(sources).filter((id) => id !== storeId);
-      const noteChunks = async () =>
-        leftovers.note(await owners.chunksOnlyOf(storeId, otherIds), 0);
-      // Noted before as well, in case of a kill between the two. A full disk may have room for it only after.
-      await noteChunks().catch(() => {});
-      deleteFile();
-      await noteChunks().catch((error) => console.warn('Could not note unused chunks:', error));
+      deleteFile(); // first, since a full disk has room for notes only then
+      const chunks = storage.owners.chunksOnlyOf(storeId, otherIds);
+      await chunks
+        .then((hashes) => storage.leftovers.note(hashes, 0))
+        .catch((error) => console.warn('Could not note unused chunks:', error));
     });
     void this.freeLeftovers();
   }
