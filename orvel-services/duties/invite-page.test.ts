@@ -13,7 +13,7 @@ test('the invite page hands a token to the application and the clipboard, and no
   t.after(() => browser.close());
   const page = await browser.newPage({ permissions: ['clipboard-read', 'clipboard-write'] });
   page.setDefaultTimeout(120_000);
-  const token = 'eyJ2IjoxLCJ0eXBlIjoi_-';
+  const token = 'eyJ2IjoxLCJuYW1lIjoiw7_Dv8O-In0';
 
   await page.goto(`${url}/i#${token}?"><b>`);
   const link = page.getByRole('link', { name: 'Open in Orvel' });
@@ -22,7 +22,9 @@ test('the invite page hands a token to the application and the clipboard, and no
   await page.getByText('Copied').waitFor();
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), `orvel://i#${token}`);
 
-  await page.goto(`${url}/i/#javascript:alert(1234567890123456)`);
-  await page.getByText('This link is incomplete').waitFor();
-  assert.equal(await link.count(), 0);
+  for (const broken of ['javascript:alert(1234567890123456)', token.slice(0, -4)]) {
+    await page.goto(`${url}/i/#${broken}`);
+    await page.getByText('This link is incomplete').waitFor();
+    assert.equal(await link.count(), 0);
+  }
 });

@@ -13,7 +13,12 @@ textarea { box-sizing: border-box; width: 100%; font-family: monospace; word-bre
 const SCRIPT = `
 const byId = (id) => document.getElementById(id);
 function show() {
-  const token = /^#(?:invite=)?([\\w-]{16,})/.exec(location.hash)?.[1];
+  let token = /^#(?:invite=)?([\\w-]{16,})/.exec(location.hash)?.[1];
+  try {
+    JSON.parse(atob(token.replaceAll('-', '+').replaceAll('_', '/')));
+  } catch {
+    token = undefined; // a mail program has cut the link, say
+  }
   byId('invite').hidden = !token;
   byId('broken').hidden = Boolean(token);
   byId('copied').textContent = '';
@@ -41,7 +46,7 @@ const PAGE = `<!doctype html>
 <main>
   <h1>An invite to Orvel</h1>
   <noscript>Copy this page's address, and paste it into Orvel.</noscript>
-  <p id="broken" hidden>This link is incomplete. Ask for the invite again.</p>
+  <p id="broken" hidden>This link is incomplete. Copy all of it from the message, and paste it into Orvel.</p>
   <div id="invite" hidden>
     <p><a id="open">Open in Orvel</a></p>
     <p><label for="link">If nothing opens, copy the invite and paste it into Orvel.</label></p>

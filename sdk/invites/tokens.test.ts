@@ -34,6 +34,20 @@ test('a token has its fixed text, and is read from every link that carries it', 
   }
 });
 
+test('a token is read from what mail programs make of its link', () => {
+  const link = inviteUrl(token);
+  const lines = link.match(/.{1,72}/g)!;
+  for (const pasted of [
+    `Song #3, and our group:\n${lines.join('\r\n')}\nYours, Ann`,
+    `> ${lines.join('\n> ')}`,
+    lines.join('=\n'),
+    `(see <${link}>).`,
+    `https://links.example/?url=${encodeURIComponent(link)}&data=05`,
+  ]) {
+    assert.deepEqual(parseInviteToken(pasted), token);
+  }
+});
+
 test('a damaged, forged, unexpected or expired token is refused with its reason', () => {
   const mismatched = { ...offer, v: 1, group };
   const { signature } = signObjectWithSecretKey(mismatched, secretKey);

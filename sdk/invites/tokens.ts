@@ -57,7 +57,7 @@ export function inviteDeepLink(token: OrvelInvite): string {
 
 /** Reads a token from any of its links or from its bare text, and proves the inviter signed it. */
 export function parseInviteToken(text: string, options: ParseInviteOptions = {}): OrvelInvite {
-  const token = decodeToken(extractInviteTokenText(text));
+  const token = findToken(text);
   assertSignedByInviter(token);
   if (options.expectType && token.type !== options.expectType) {
     throw new Error(`Expected a ${options.expectType} invite`);
@@ -76,12 +76,21 @@ export function extractInviteTokenText(pasted: string): string {
   return tokenText;
 }
 
-function decodeToken(tokenText: string): OrvelInvite {
-  try {
-    return parseToken(JSON.parse(bytesToText(decodeBase64(tokenText))));
-  } catch {
-    throw new Error(NOT_AN_INVITE);
+/** Joins the pieces of a link: mail programs wrap it, quote its lines and put signs around it. */
+function findToken(pasted: string): OrvelInvite {
+  const start = Math.max(0, pasted.indexOf('eyJ')); // the `{"` of each token, in base64
+  const pieces = pasted.slice(start).match(/[\w-]+/g) ?? [];
+  let text = '';
+  // 99 at most: a whole book, pasted by mistake, would keep the host busy.
+  for (const piece of pieces.slice(0, 99)) {
+    text += piece;
+    try {
+      return parseToken(JSON.parse(bytesToText(decodeBase64(text))));
+    } catch {
+      // The token goes on in the next piece.
+    }
   }
+  throw new Error(NOT_AN_INVITE);
 }
 
 function assertSignedByInviter({ signature, ...unchecked }: OrvelInvite): void {
