@@ -195,6 +195,28 @@ test('an invite that arrived just before the program ended is told at the next s
   assert.match(titles[0]!, /Bob|Choir/);
 });
 
+test('whoever has asked to join is told the answer, once', async () => {
+  const bob = await openPerson('Bob');
+  const notifications = ownNotifications(bob.userContext);
+  const stop = announceMembershipNews(bob.userContext, notifications);
+  const dates = { createdAt: new Date(), expiresAt: new Date(Date.now() + 60_000) };
+  const about = { type: 'group', direction: 'in', groupName: 'Choir', epoch: 0, ...dates } as const;
+  const request = { inviteId: newid(), recipientUserId: newid(), ...about } as const;
+  const told = ['Request to join Choir'];
+  for (const [status, titles] of [
+    ['pending', []],
+    ['declined', told],
+    ['declined', []],
+  ] as const) {
+    await new Inbox(bob.userContext).act({ action: 'dismiss', all: true });
+    const resolvedAt = status === 'pending' ? undefined : dates.createdAt;
+    await Invites(bob.personal).save({ ...request, mode: 'approve', status, resolvedAt });
+    await eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
+  }
+  await stop();
+  assert.deepEqual(await notifications.openTitles(), []);
+});
+
 test('whoever asks to join again after they were removed is announced again, once', async () => {
   const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
   const context = inviteContextOf(ann);

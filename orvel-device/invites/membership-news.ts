@@ -9,15 +9,21 @@ import {
 import { hasLeft } from '../../sdk/data/groups/membership';
 import { decisionOf } from '../../sdk/data/groups/signed-membership';
 import { classifyInvite, describeInviteRow } from '../../sdk/data/invite-standing';
-import { type Invite, Invites } from '../../sdk/data/invites';
+import { type Invite, type InviteStatus, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
 
+const ANSWERS: Partial<Record<InviteStatus, string>> = {
+  accepted: 'Accepted',
+  declined: 'Declined',
+};
+
 /**
- * Notifies the user of each invite and request that waits for their decision, until they have made
- * it, and of groups that they have lost. Answers how to stop, which completes when nothing is being written any more.
+ * Notifies the user of each invite and request that waits for their decision, until they have made it, of the answers
+ * to their own requests, and of groups that they have lost. Answers how to stop, which completes when nothing is being
+ * written any more.
  */
 export function announceMembershipNews(
   userContext: UserContext,
@@ -40,13 +46,19 @@ export function announceMembershipNews(
   }
 
   async function followInvite(invite: Invite): Promise<void> {
-    const key = `invite:${invite.inviteId}`;
-    if (classifyInvite(invite) !== 'attention') {
-      await notifications.retract({ key }, source);
-      return;
-    }
-    const { title, detail: body } = describeInviteRow(invite);
-    await tell(key, title, { body, link: 'identity/activity' });
+    const { inviteId, groupId, note, recipientUserId, resolvedAt, status } = invite;
+    const key = `invite:${inviteId}`;
+    const { title, detail } = describeInviteRow(invite);
+    const isIn = groupId && status === 'accepted';
+    const link = isIn ? `identity/groups/${groupId}` : 'identity/activity';
+    if (classifyInvite(invite) === 'attention') return tell(key, title, { body: detail, link });
+    await notifications.retract({ key }, source);
+    const answer = recipientUserId && ANSWERS[status];
+    if (!answer) return;
+    await tell(`answer:${inviteId}:${resolvedAt?.getTime()}`, title, {
+      body: note ?? answer,
+      link,
+    });
   }
 
   /** `lost` is the user's own row, once it is gone with the role of whoever had signed it. */
