@@ -7,9 +7,11 @@ import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packageLocalPathVar } from '../../../sdk/data/packages/preferences';
 import {
   ensurePackageSigningKey,
+  PACKAGE_SIGNING_KEY_PREFIX,
   type PackageSigningKeyOptions,
 } from '../../../sdk/data/packages/signing-key';
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
+import { getPersistentVar } from '../../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
@@ -148,16 +150,18 @@ async function register(
     // A row that no Admin has approved is ignored: any Writer can add one, with a key and a feed of their choosing.
     const isApproved = !stored || (await isSelectionApproved(stored, dataContext));
     const existing = isApproved ? stored : await readLastApproved(packages, packageId);
+    const pinned = existing?.publishPublicKey.trim();
+    // Whoever has a key for the package may work on a group's that goes by another. Who has none may have lost this one.
+    const hasKey = await getPersistentVar(PACKAGE_SIGNING_KEY_PREFIX + packageId, userDataContext);
     const publishPublicKey =
-      existing?.publishPublicKey.trim() ||
+      (hasKey && pinned) ||
       (await ensurePackageSigningKey({
         personalContext,
         packageId,
         packageName: name,
         // Another group's key is not taken: its Admins would release the next version.
-        existingPublishPublicKey: (
-          await Packages(userDataContext).get(packageId)
-        )?.publishPublicKey,
+        existingPublishPublicKey:
+          pinned || (await Packages(userDataContext).get(packageId))?.publishPublicKey,
         resolveSigningPublicKey,
         getKeySeed: getKeySeed && (() => getKeySeed(packageId)),
       }));

@@ -7,7 +7,9 @@ import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { newKeys } from '../../../sdk/crypto/keys';
 import { Packages } from '../../../sdk/data/packages/packages';
+import { describeSigningKey } from '../../../sdk/data/packages/signing-key';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
+import { getPersistentVar } from '../../../sdk/data/settings/persistent-vars-table';
 import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
@@ -17,7 +19,7 @@ import { eventually } from '../../../test/support/eventually';
 import { gate } from '../../../test/support/gate';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
 import { writeFiles } from '../../../test/support/package-folder';
-import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
+import { foundGroup, joinGroup, openPerson, withSecretsOf } from '../../../test/support/people';
 import { enterScratchHome, scratchFolder } from '../../../test/support/scratch';
 import { artifactText, storePackage, type TestBuild } from '../../../test/support/stored-packages';
 import { buildPackageInstallerDeps } from '../installer-deps';
@@ -312,4 +314,24 @@ test("linking pushes to the user's own account when the organisation refuses, an
   assert.equal((await Packages(store).get(packageId))?.remoteRepo, remote);
   assert.ok(existsSync(join(hosting, 'refused')));
   assert.deepEqual(git(remote, 'rev-parse', 'main'), git(location, 'rev-parse', 'main'));
+});
+
+test("an author who has lost every device gets a package's key back with its source, and nobody else does", async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const location = scratchFolder();
+  const seed = new Uint8Array(32).fill(1);
+  const { publicKey: publishPublicKey } = newKeys(seed);
+  for (const [ownSeed, expected] of [
+    [new Uint8Array(32).fill(2), undefined],
+    [seed, publishPublicKey],
+  ] as const) {
+    const { packageId } = await storePackage(store, {}, { publishPublicKey }); // as a group brings it
+    writeBuild(location, packageId, '2.0.0');
+    const getKeySeed = async () => ownSeed;
+    const options = { location, personalContext: store, getKeySeed };
+    await withSecretsOf(person, () => importExistingPackage(store, deps, options));
+    const key = await getPersistentVar(`packageSigningKey_${packageId}`, store);
+    assert.equal(key && describeSigningKey(key)?.publicKey, expected);
+    assert.equal((await Packages(store).get(packageId))?.publishPublicKey, publishPublicKey);
+  }
 });

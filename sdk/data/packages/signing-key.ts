@@ -47,20 +47,22 @@ export async function ensurePackageSigningKey(options: PackageSigningKeyOptions)
       `Package signing key mismatch for "${packageName}" (${packageId}): Packages.publishPublicKey, cached public key, and stored secret must agree. Refusing to rotate the established key.`,
     );
   }
-  if (established) {
+  const made = storedSecret ? undefined : newKeys(await options.getKeySeed?.());
+  // An author who has lost every device makes the pinned key again: it comes from their own.
+  if (established && made?.publicKey !== established) {
     const description = withKeyLine(variable?.description, packageId, established);
     if (variable && isUsableKey(established) && description !== variable.description) {
       await PersistentVars(personalContext).save({ ...variable, description }, SAME_VERSION);
     }
     return established;
   }
-  if (storedSecret) {
+  if (!made) {
     throw new Error(
       `Package "${packageName}" (${packageId}) has a signing secret pvar but no recoverable publishPublicKey, and the secret could not be hydrated. Restore publishPublicKey or unlock the signing secret before importing.`,
     );
   }
 
-  const { secretKey, publicKey } = newKeys(await options.getKeySeed?.());
+  const { secretKey, publicKey } = made;
   const row = {
     persistentVarId: deterministicPvarId(name),
     name,
