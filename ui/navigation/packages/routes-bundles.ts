@@ -14,6 +14,7 @@ import type { IOrvelUIRoute } from '../routes/match-route';
 import { dropOrvelUIRoutes, registerOrvelUIRoute } from '../routes/registry';
 import { RELOAD_DELAY_MS, readBundle, runBundle } from './bundle-text';
 import { consentToApps, mayRunScreens } from './consent';
+import { closeRemovedApp } from './removed-app';
 import {
   deviceChoiceWatcher,
   type NamedPackage,
@@ -92,6 +93,10 @@ async function refreshAllEntries(): Promise<void> {
 function refreshAppEntry(packageId: string): void {
   inTurn(packageId, async () => {
     const row = await Packages().get(packageId);
+    if (!row) {
+      closeRemovedApp(packageId);
+      loadedRoutesByPackageId.set(packageId, { routes: [], loadNumber: ++loadCount });
+    }
     if (!row || row.disabled || !row.activePackageVersionId) {
       allPackages(allPackages().filter((entry) => entry.packageId !== packageId));
       return;

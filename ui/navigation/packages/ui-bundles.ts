@@ -1,7 +1,13 @@
 // A package's views are loaded when the first of them is shown, and again when the host runs others.
 import { getDefaultDataContext } from '../../../sdk/context/current';
 import type { ScreensBundle } from '../../../sdk/package-loading/screens';
-import { type IOrvelUI, orvelUIsById, packageReloaded } from '../routes/registry';
+import {
+  dropOrvelUIRoutes,
+  type IOrvelUI,
+  orvelUIRoutes,
+  orvelUIsById,
+  packageReloaded,
+} from '../routes/registry';
 import { readBundle, runBundle } from './bundle-text';
 import { type NamedPackage, resolveRunnableVersion } from './runnable-version';
 
@@ -32,6 +38,15 @@ export function loadUIBundle(owner: NamedPackage, running?: ScreensBundle): Prom
     if (earlier) packageReloaded(Date.now());
   });
   return load.completion;
+}
+
+/** Takes out a removed package's views and the routes to them. Answers whether its views had run. */
+export function dropUIBundle(packageId: string): boolean {
+  loadsByPackageId.delete(packageId);
+  const routes = orvelUIRoutes().filter((route) => route.packageId === packageId);
+  for (const { orvelUIId } of routes) orvelUIsById.delete(orvelUIId);
+  dropOrvelUIRoutes(routes);
+  return fileIdsByPackageId.delete(packageId);
 }
 
 interface UIBundle {

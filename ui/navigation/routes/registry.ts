@@ -1,5 +1,5 @@
 // Every screen, built in or from a package, is a view under an id, and a route that leads to it.
-// Views are never taken out: the registry lives as long as the page.
+// The registry lives as long as the page. Only the views of a removed package are taken out.
 import type { ComponentType } from 'react';
 import { type ZodTypeAny, z } from 'zod';
 import { observable } from '../../../sdk/events/observable';

@@ -10,6 +10,7 @@ import { PALETTE_SHORTCUT_TEXT } from '../../shell-state/command-keys';
 import { openCommandPalette } from '../../shell-state/commands';
 import { GroupSwitcher } from '../groups/group-switcher';
 import { NotificationBell } from '../notification-bell';
+import { RemovedAppNotice } from '../tabs/removed-app-notice';
 import { TabPane } from '../tabs/tab-content';
 import { ShownTitle } from '../tabs/tab-parts';
 import { useTabs } from '../tabs/use-tabs';
@@ -53,6 +54,7 @@ export function FullScreenLayout() {
           </button>
         </div>
       </header>
+      <RemovedAppNotice />
       <main className="orvel-fill">
         <TabPane key={shown.tabId} tab={shown} isMobile={!isWide} isActive />
       </main>

@@ -7,7 +7,7 @@ const CHECK_INTERVAL_MS = 1000;
 export function useKeptView(latest: IOrvelUI | undefined) {
   const [view, setView] = useState(latest);
   const typedFields = useRef<Element[]>([]);
-  const isKept = view !== latest && view !== undefined && typedFields.current.some(isInUse);
+  const isKept = latest && view && view !== latest && typedFields.current.some(isInUse);
   if (view !== latest && !isKept) setView(latest);
 
   useEffect(() => {
