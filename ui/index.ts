@@ -1,6 +1,5 @@
 // What packages' screens find as `OrvelUI`. Everything else here is the window's own.
 
-export { useFileUrl } from './base/hooks/use-file-url';
 export { useObservable, useObservableState } from './base/hooks/use-observable';
 export { useOnScreen } from './base/hooks/use-on-screen';
 export { usePromise } from './base/hooks/use-promise';
@@ -10,6 +9,7 @@ export { useTool } from './base/hooks/use-tool';
 export { isDesktop } from './base/window-size';
 export { openLink } from './clients/host-shell';
 export { notificationHostControls } from './clients/notifications';
+export { useFileUrl } from './clients/use-file-url';
 export { Autocomplete, DataGrid, type GridColumn } from './components/grid/index';
 export { LayoutPicker } from './components/layout-picker';
 export { InverseLazyList } from './components/lists/inverse-lazy-list';
