@@ -60,6 +60,18 @@ test('whoever was removed gets back in by no earlier open link, under whatever n
   }
 });
 
+test('whoever comes back on a computer that does not know their name is announced by the one that the group has', async () => {
+  const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann, 'Team');
+  const stored = await addMember(group, bob, Writer);
+  await GroupMembers(group).delete(stored, ASKED);
+  const terms = { groupId: group.dataContextId, role: Writer, mode: 'approve', uses: 1 } as const;
+  const { token } = await issueGroupLink(context, terms);
+  const request = await askByLink(context, token, { ...bob, user: { ...bob.user, name: '' } });
+  assert.equal((await context.rows.get(request))?.counterpart?.displayName, 'Bob');
+});
+
 test('an open link lets in nobody who was removed without leaving a profile, also if another Admin has invited them in vain since', async () => {
   const [ann, ben, eve] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Eve')];
   const context = inviteContextOf(ann);

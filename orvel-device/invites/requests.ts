@@ -9,11 +9,12 @@ import { decisionOf } from '../../sdk/data/groups/signed-membership';
 import type { Invite } from '../../sdk/data/invites';
 import { Users } from '../../sdk/data/users/users';
 import type { ContactReply, GroupJoinRequest } from '../../sdk/invites/replies';
-import type { InviteIdentity } from '../../sdk/invites/shapes';
+import { INVITE_NAME_MAX_LENGTH, type InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
+import { cutText } from '../../sdk/util/text';
 import { approveRequest } from './approving';
 import { addContact } from './contacts';
 import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
@@ -56,7 +57,8 @@ export async function takeRequest(
   }
 
   const counterpartDeviceId = isJoin ? message.requesterDeviceId : message.responderDeviceId;
-  const from = { counterpart: sender, counterpartDeviceId };
+  const displayName = sender.displayName ?? (await nameInGroup(userContext, link.groupId, sender));
+  const from = { counterpart: { ...sender, displayName }, counterpartDeviceId };
   if (link.mode === 'contact') {
     await addContact(userContext.userDataContext, sender);
     const acceptance = await acceptanceOf(context, { ...link, ...from });
@@ -86,6 +88,17 @@ async function isOutSince(
   sender: InviteIdentity,
 ): Promise<boolean> {
   return status === 'accepted' && !!groupId && !(await roleOf(userContext, groupId, sender));
+}
+
+/** The name of whoever was in the group before, and has told none: their new computer may not know it yet. */
+async function nameInGroup(
+  userContext: UserContext,
+  groupId = '',
+  { userId }: InviteIdentity,
+): Promise<string | undefined> {
+  if (!(await findOwnGroup(userContext, groupId))) return undefined;
+  const known = await Users(userContext.getDataContext(groupId)).get(userId);
+  return known && cutText(known.name, INVITE_NAME_MAX_LENGTH);
 }
 
 /** Another Admin may have removed them, and whoever decides on their request not know that. */

@@ -25,7 +25,7 @@ export async function askByLink(
   { userId, keys: { publicKey, publicBoxKey }, user }: Identity,
   requesterDeviceId = newid(),
 ): Promise<string> {
-  const sender = { userId, publicKey, publicBoxKey, displayName: user.name };
+  const sender = { userId, publicKey, publicBoxKey, displayName: user.name || undefined };
   const about = { token, requester: sender, requesterDeviceId };
   const message = { kind: 'group-join-request', ...about } as const;
   await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
