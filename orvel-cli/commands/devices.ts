@@ -1,6 +1,5 @@
 import type { Command } from 'commander';
 import type { NetworkDiagnosticsContract } from '../../sdk/contracts/system/network-shape';
-import type { ConnectedDevice } from '../../sdk/events/rpc';
 import { networkDiagnosticsContractId } from '../../sdk/system/ids';
 import { addCommand, withSession } from '../command';
 import { printList } from '../output';
@@ -13,23 +12,21 @@ export function addDevicesCommand(program: Command): void {
 
 async function devices(session: Session): Promise<void> {
   session.assertThisDevice();
-  const connected = await session.host.call<ConnectedDevice[]>('listConnectedDevices');
   const { getConnections } = session.tools<NetworkDiagnosticsContract['tools']>(
     networkDiagnosticsContractId,
   );
   const { connections } = await getConnections();
-  const namesOf = (id: string) => connections.find(({ deviceId }) => deviceId === id);
   printList(
     session,
-    connected,
+    connections,
     {
       DEVICE: ({ deviceId }) => deviceId,
-      NAME: ({ deviceId }) => namesOf(deviceId)?.deviceName,
-      USER: ({ deviceId, userId }) => {
-        const name = userId === session.userId ? 'you' : namesOf(deviceId)?.userName;
+      NAME: ({ deviceName }) => deviceName,
+      USER: ({ userId, userName }) => {
+        const name = userId === session.userId ? 'you' : userName;
         return name ? `${userId} (${name})` : userId;
       },
-      ADDRESS: ({ connectionAddress }) => connectionAddress,
+      ADDRESS: ({ connectionAddress }) => connectionAddress ?? 'it dialled this device',
     },
     'No device is connected.',
   );
