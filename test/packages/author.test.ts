@@ -237,20 +237,20 @@ test('a reload tells what to do about a changed table', async () => {
   await build();
 });
 
-test('a reload says so when the build that it was refused for still does not run', async () => {
+test('a build that was refused fails each reload, until it is changed', async () => {
   const [input, longerInput] = [
     'z.object({ title:',
     'z.object({ note: z.string().optional(), title:',
   ];
   editFile(toolSource, input, longerInput);
   await build();
-  assert.match(
-    await orvel.error('packages', 'reload', packageId),
-    /frozen .*add-item changed.* Declare a new version/,
-  );
-  const { stdout, stderr } = await orvel.run('packages', 'reload', packageId);
-  assert.match(stdout, /v0\.0\.1 stable, running/);
-  assert.match(stderr, /build, v0\.0\.2, .*stays on v0\.0\.1/);
+  for (const _try of ['first', 'second']) {
+    assert.match(
+      await orvel.error('packages', 'reload', packageId),
+      /frozen .*add-item changed.* Declare a new version/,
+    );
+    assert.match(await runningOn(ann), /0\.0\.1 stable/);
+  }
   editFile(toolSource, longerInput, input);
   await build();
 });

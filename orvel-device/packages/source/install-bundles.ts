@@ -10,6 +10,8 @@ import {
   updatePackagePrefs,
 } from '../../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
+import { groupDeviceVar } from '../../../sdk/data/settings/persistent-var';
+import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import type { PackageInstance } from '../../../sdk/package-loading/running-packages';
 import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
@@ -215,14 +217,26 @@ async function installBuild(
           ASKED,
         );
 
-  const needsLoad = !stored.appNavs?.length || !(isSameBuild || skipLoad);
+  const refusedHash = refusedBuildVar(packageId, dataContext);
+  await refusedHash.ensureLoaded();
+  const isKnown = isSameBuild && refusedHash() !== stored.packageVersionHash;
+  const needsLoad = !stored.appNavs?.length || !(isKnown || skipLoad);
   const { packageVersion, loaded } = needsLoad
-    ? await loadAndCapture(dataContext, stored, localPath)
+    ? await loadAndCapture(dataContext, stored, localPath).catch(async (error) => {
+        await updateVariable(refusedHash, () => stored.packageVersionHash);
+        throw error;
+      })
     : { packageVersion: stored, loaded: undefined };
-  const selection = { description, localPath, skipResolve, keepsDevicesChoice: isSameBuild };
+  if (refusedHash()) await updateVariable(refusedHash, () => '');
+  const selection = { description, localPath, skipResolve, keepsDevicesChoice: isKnown };
   await select(dataContext, packageVersion, selection);
   const unchanged = isSameBuild && deepEqual(packageVersion.appNavs, stored.appNavs);
   return { packageVersion, loaded, unchanged };
+}
+
+/** The hash of the build that this device could not load. It is tried again, or the next reload would pass it over. */
+function refusedBuildVar(packageId: string, dataContext: DataContext) {
+  return groupDeviceVar(`packageRefusedBuild_${packageId}`, { defaultValue: '', dataContext });
 }
 
 /** Selects the build on this device, and for the whole store if that has no selection yet. */
