@@ -189,6 +189,7 @@ async function report(
   const isNew = result.created !== undefined;
   printRecord(session, result, isNew ? `${headline}\nIts source is in ${localPath}` : headline);
   if (result.warning) printWarning(result.warning);
+  if (statusOf(result.package) === 'failed') process.exitCode = 1;
 }
 
 function versionRows({ versions, requested, groupActivePackageVersionId }: PackageDetails) {

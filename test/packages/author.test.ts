@@ -107,6 +107,7 @@ test('a start hook that fails makes the reload fail, and its build stays', async
   editFile(toolSource, "'!'", "'?'");
   await build();
   assert.match(await orvel.error('packages', 'reload', packageId), /No start/);
+  assert.equal((await orvel.run('packages', 'import', folder)).exitCode, 1);
   assert.equal(await addMilk(ann), 'milk?');
   editFile(declaration, hook, '');
   await build();
