@@ -99,17 +99,15 @@ test("a package's app opens from the palette, runs its bundle once, and follows 
   await app.see('Third edition');
 });
 
-test('an uninstalled app ends in open tabs at once, but for the text in its fields, and can be installed again', async () => {
+test('an uninstalled app ends in open tabs at once, and can be installed again', async () => {
   const diary = newPackage('Diary');
   await diary.install(`{ content: () => h('input', { 'aria-label': 'Entry' }) }`);
   await diary.open();
-  await app.field('Entry').fill('Dear diary');
   await app.goTo('');
   await app.page.getByRole('listitem').getByRole('button', { name: 'Diary' }).press('ContextMenu');
   await app.page.getByRole('menuitem', { name: 'Remove from Personal…' }).click();
   await app.button('Remove').click();
   await app.see(/^Diary was removed, and its tabs are closed\./);
-  await app.see('Dear diary');
   await reviewScreen(app.page, 'removed-app');
   assert.equal(await app.page.getByLabel('Entry').count(), 0);
   await app.goTo(diary.path);

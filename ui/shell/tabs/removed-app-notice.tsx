@@ -1,5 +1,4 @@
 import { useObservable } from '../../base/hooks/use-observable';
-import { SCROLLABLE } from '../../components/scrollable';
 import { StatusAlert } from '../../components/status-alert';
 import { allPackages } from '../../navigation/apps/all-packages';
 import { removedApp } from '../../navigation/packages/removed-app';
@@ -8,13 +7,10 @@ import { removedApp } from '../../navigation/packages/removed-app';
 export function RemovedAppNotice() {
   const [app, setApp] = useObservable(removedApp);
   const [packages] = useObservable(allPackages);
-  if (!app) return null;
-  const { packageId, name, fieldTexts } = app;
-  const hasTexts = fieldTexts.length > 0;
-  if (!hasTexts && packages.some((each) => each.packageId === packageId)) return null;
+  if (!app || packages.some(({ packageId }) => packageId === app.packageId)) return null;
   return (
     <StatusAlert tone="warning" className="m-2" onClose={() => setApp(undefined)}>
-      {name} was removed, and its tabs are closed. Some of it may run on until you reload this
+      {app.name} was removed, and its tabs are closed. Some of it may run on until you reload this
       window, so first save what you have typed elsewhere.{' '}
       <button
         type="button"
@@ -23,14 +19,6 @@ export function RemovedAppNotice() {
       >
         Reload
       </button>
-      {hasTexts && (
-        <>
-          <div className="mt-2">Copy what you still need of the text in its fields:</div>
-          <pre className="orvel-code-block" {...SCROLLABLE}>
-            {fieldTexts.join('\n\n')}
-          </pre>
-        </>
-      )}
     </StatusAlert>
   );
 }

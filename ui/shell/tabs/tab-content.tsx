@@ -34,7 +34,7 @@ export function TabPane(props: TabContentProps) {
   const { tab, isActive } = props;
   const focusProps = useReturningFocus(isActive);
   return (
-    <div className="orvel-tab-pane" data-tab-id={tab.tabId} hidden={!isActive} {...focusProps}>
+    <div className="orvel-tab-pane" hidden={!isActive} {...focusProps}>
       <TabErrorBoundary tabTitle={tab.title} tabId={tab.tabId} path={tab.path}>
         <TabContent {...props} />
       </TabErrorBoundary>
