@@ -166,9 +166,8 @@ async function register(
         getKeySeed: getKeySeed && (() => getKeySeed(packageId)),
       }));
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
-    // A row that selects a version is left to Admins: a Writer's signature on it could stop the app for everybody.
-    const isSelected = existing?.activePackageVersionId !== undefined;
-    if (!isSelected || (await hasRole(dataContext, GroupMemberRole.Admin))) {
+    // A stored row is left to Admins: its settings are theirs, and a Writer's signature could stop the app for everybody.
+    if (!stored || (await hasRole(dataContext, GroupMemberRole.Admin))) {
       const row: Unsigned<Package> = {
         ...(existing ?? fresh),
         ...changesOf(existing),

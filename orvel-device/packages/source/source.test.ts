@@ -6,6 +6,7 @@ import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { newKeys } from '../../../sdk/crypto/keys';
+import { GroupMembers } from '../../../sdk/data/groups/members';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { describeSigningKey } from '../../../sdk/data/packages/signing-key';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
@@ -19,6 +20,7 @@ import { eventually } from '../../../test/support/eventually';
 import { gate } from '../../../test/support/gate';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
 import { writeFiles } from '../../../test/support/package-folder';
+import { packageRow } from '../../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson, withSecretsOf } from '../../../test/support/people';
 import { enterScratchHome, scratchFolder } from '../../../test/support/scratch';
 import { artifactText, storePackage, type TestBuild } from '../../../test/support/stored-packages';
@@ -248,6 +250,26 @@ test("whoever works on a group's package decides nothing about it, which others 
     assert.equal(loadingIn(group).stateOf(row), 'running 2.0.0');
     assert.equal((await Packages(group).get(packageId))?.signature, row.signature);
   }
+});
+
+test('a Writer runs their build of an app that another Writer has added, and no Admin has seen', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const founder = await openPerson('Founder');
+  const colleague = await openPerson('Colleague');
+  t.after(founder.close);
+  t.after(colleague.close);
+  const original = await foundGroup(founder);
+  const theirs = await joinGroup(original, colleague, GroupMemberRole.Writer);
+  const group = await joinGroup(original, person, GroupMemberRole.Writer);
+  const added = packageRow({ packageId: newid(), publishPublicKey: newKeys().publicKey });
+  for (const member of await GroupMembers(theirs).list()) await GroupMembers(group).save(member);
+  const row = await Packages(theirs).signAndSave(added);
+  await Packages(group).save(row);
+  const location = scratchFolder();
+  writeBuild(location, row.packageId, '2.0.0');
+  await importExistingPackage(group, deps, { location });
+  assert.equal(loadingIn(group).stateOf(row), 'running 2.0.0');
+  assert.equal((await Packages(group).get(row.packageId))?.publishPublicKey, row.publishPublicKey);
 });
 
 test("the user's build is their own also where it replaces a draft that they have signed for another", async (t) => {
