@@ -92,6 +92,11 @@ export function QueryPane(props: QueryPaneProps) {
             <BusyLabel label="Execute Query" busyLabel="Executing..." isBusy={isRunning} />
           </button>
           <small className="text-body-secondary">Press Cmd/Ctrl + Enter to execute</small>
+          {isWriteEnabled && (
+            <small className="text-warning-emphasis">
+              Writes change this device alone. For everybody, use the app or its tools.
+            </small>
+          )}
         </div>
       </div>
       {error && (
