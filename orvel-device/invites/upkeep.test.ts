@@ -172,6 +172,29 @@ test('whoever was invited again after a removal stays without an answer if they 
   assert.equal((await context.rows.get(invite.inviteId))?.status, 'declined');
 });
 
+test('an answer waits for somebody who is away for a summer, and other history is forgotten', async () => {
+  const ann = await openPerson('Ann');
+  const context = inviteContextOf(ann);
+  const { rows } = context;
+  const group = await foundGroup(ann);
+  const about = { groupId: group.dataContextId, role: GroupMemberRole.Writer };
+  const { token } = await issueGroupLink(context, { ...about, mode: 'approve', uses: 'unlimited' });
+  const remaining = async (deliveryState: Invite['deliveryState'], days: number) => {
+    const inviteId = await askByLink(context, token, newIdentity('Bob'));
+    const answered = await withSecretsOf(ann, async () =>
+      approveRequest(context, await rows.pending(inviteId)),
+    );
+    const resolvedAt = new Date(Date.now() - days * 86_400_000);
+    await rows.change(answered, { deliveryState, resolvedAt }, ASKED);
+    await tidyInvites(rows);
+    return (await rows.get(inviteId))?.payload !== undefined;
+  };
+  assert.equal(await remaining('sent', 29), true);
+  assert.equal(await remaining('sent', 45), false);
+  assert.equal(await remaining('queued', 45), true);
+  assert.equal(await remaining('queued', 400), false);
+});
+
 test('whoever comes by an open link keeps its role, though an invite to a lower one waits for them', async () => {
   const ann = await openPerson('Ann');
   const context = inviteContextOf(ann);
