@@ -35,6 +35,7 @@ await new Promise<void>((resolve) => socket.once('connect', resolve));
 const peerSocket = createBinaryPeerSocket(socket.id!, wrapSocketIOAsBinaryPeer(socket), 'ws');
 const connection = new Connection(peerSocket, new Device());
 await connection.doHandshake(address);
+peerSocket.measureLine();
 
 await measureBytes();
 await measureHandshake();

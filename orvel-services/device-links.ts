@@ -143,10 +143,10 @@ export class DeviceLinks {
       if (!socket.connected) return;
       const answer = await handler(Array.isArray(args) ? args[0] : undefined, caller);
       if (isBehind(link)) hangUp(socket);
-      else reply(undefined, answer);
+      else void reply(undefined, answer);
     } catch (error) {
       if (!(error instanceof Refusal)) console.error(`Could not answer ${name}:`, error);
-      reply(errorToCallFailure(error instanceof Refusal ? error : 'The service failed'));
+      void reply(errorToCallFailure(error instanceof Refusal ? error : 'The service failed'));
     }
   }
 }

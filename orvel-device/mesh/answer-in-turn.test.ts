@@ -27,6 +27,31 @@ for (const size of [100_000, 1024 * 1024]) {
   });
 }
 
+test('a short answer gets past a long one to another call', async (t) => {
+  const { client, server, serverWire, address } = connectionPair();
+  await client.doHandshake(address);
+  answerInTurn(server, 'chunk', async () => new Uint8Array(4 * 1024 * 1024));
+  answerInTurn(server, 'list', async () => 'a few rows');
+  const send = serverWire.send.bind(serverWire);
+  t.mock.method(serverWire, 'send', (message: Uint8Array) => {
+    serverWire.bufferedAmount = Number.MAX_SAFE_INTEGER; // until this message has left
+    send(message);
+  });
+  const answered: string[] = [];
+  const ask = (name: string) => void client.emit(name).then(() => answered.push(name));
+  ask('chunk');
+  await eventually(() => assert.ok(serverWire.bufferedAmount > 0));
+  ask('list');
+  for (let turn = 0; turn < 10; turn++) await nextTurn();
+  while (answered.length < 2) {
+    serverWire.bufferedAmount = 0;
+    serverWire.fire('drain');
+    await nextTurn();
+  }
+  assert.deepEqual(answered, ['list', 'chunk']);
+  client.closeLocal();
+});
+
 for (const [sender, soonCount, name] of [
   ['member', 1, 'answers to a member wait for their time'],
   ['self', 3, "answers to the user's own devices wait for nothing"],

@@ -130,6 +130,7 @@ export class DeviceLink {
     const receivedBefore = bytesReceived();
     const takenBefore = socket.bytesTaken ?? 0;
     const hasBacklog = (socket.unsentBytes ?? 0) > LARGE_BACKLOG_BYTES;
+    socket.measureLine?.();
     try {
       const roundTripMs = await withTimeout(this.connection.ping(), PING_TIMEOUT_MS, 'No answer');
       this.latencyMs = this.latencyMs ? blend(this.latencyMs, roundTripMs) : roundTripMs;

@@ -10,6 +10,7 @@ import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { TrustLevel } from '../system/levels';
 import { errorMessage, Refusal } from '../util/errors';
 import { newid } from '../util/ids';
+import { KeyedQueue } from '../util/keyed-queue';
 import { Listeners } from '../util/listeners';
 import { cutOutsideFailure, cutOutsideText } from '../util/outside-text';
 import { PeerDeviceConsts } from '../util/peer-device-consts';
@@ -27,7 +28,7 @@ import {
 } from './handshake-records';
 import type { TrustFunction } from './trust';
 import { frameKeysForRole, type RoleFrameKeys } from './wire/frame-keys';
-import type { CipherDirection, PeerSocket, Reply } from './wire/peer-socket';
+import { type CipherDirection, type PeerSocket, PING_CALL, type Reply } from './wire/peer-socket';
 import { DEFAULT_MAX_CHUNK_SIZE } from './wire/socket-stats';
 
 /** Answers a call of the remote. The arguments are whatever that sent: parse them. */
@@ -96,7 +97,7 @@ export class Connection {
     socket.setPlaintextStreamsAllowed(false);
     socket.limitPayloadsBy(() => (this.#verified ? 'self' : 'stranger'));
     socket.onClose(() => this.#endListeners.notifyAndClear());
-    this.on('ping', () => Date.now());
+    this.on(PING_CALL, () => Date.now());
     this.on('close', () => {
       this.closeIntent ??= 'remote';
       setTimeout(() => this.closeLocal(), CLOSE_GRACE_MS);
@@ -170,6 +171,14 @@ export class Connection {
 
   on(eventName: string, handler: RemoteCallHandler): void {
     this.socket.on(eventName, (args, reply) => void this.#answer(eventName, handler, args, reply));
+  }
+
+  /** Answers the calls of that name one after another: the next only when the answer before it has left. */
+  onInTurn(eventName: string, handler: RemoteCallHandler): void {
+    const line = new KeyedQueue();
+    this.socket.on(eventName, (args, reply) => {
+      void line.run(eventName, () => this.#answer(eventName, handler, args, reply));
+    });
   }
 
   exposeRPC(name: string, handler: RemoteCallHandler): void;
@@ -340,12 +349,12 @@ export class Connection {
       const answer = this.localDevice.signAndBoxDataForDevice(record, this.#remoteDeviceInfo);
       const armFrameCipherAfter = this.#pendingSendArming;
       this.#pendingSendArming = undefined;
-      reply(undefined, answer, { armFrameCipherAfter });
+      void reply(undefined, answer, { armFrameCipherAfter });
     } catch (error) {
       this.#observe('failed', error);
       if (errorMessage(error) === CLOCKS_APART) console.warn(`Refused a device: ${CLOCKS_APART}`);
       else console.error('Error handling completeHandshake', cutOutsideFailure(error));
-      reply(errorToCallFailure(error));
+      void reply(errorToCallFailure(error));
       return;
     }
     if (!this.onHandshakeComplete) return;
@@ -406,7 +415,7 @@ export class Connection {
   async ping(): Promise<number> {
     if (!this.#verified) throw new Error('Cannot ping unverified connection');
     const startedAt = performance.now();
-    await this.emit('ping');
+    await this.emit(PING_CALL);
     return performance.now() - startedAt;
   }
 
@@ -450,19 +459,19 @@ export class Connection {
   async #answer(eventName: string, handler: RemoteCallHandler, received: unknown, reply: Reply) {
     if (!this.#verified && !CALLS_BEFORE_HANDSHAKE.includes(eventName)) {
       console.warn(`Ignoring event from unverified connection: ${eventName}`);
-      reply(
+      void reply(
         `Connection not verified.  Handshake must be completed successfully before calling ${eventName}`,
       );
       return;
     }
     const args = toArgumentList(received);
     try {
-      reply(undefined, await handler(...args));
+      await reply(undefined, await handler(...args));
     } catch (error) {
       if (!(error instanceof Refusal)) {
         console.error(`Error handling ${describeCall(eventName, args)}`, cutOutsideFailure(error));
       }
-      reply(errorToCallFailure(error));
+      void reply(errorToCallFailure(error));
     }
   }
 

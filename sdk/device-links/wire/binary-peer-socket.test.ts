@@ -240,28 +240,41 @@ test('senders wait for room, in order, and are woken when the link closes', asyn
   assert.equal(wire.sent.length, 3);
 });
 
-test('a file fills the buffer of a fast line, and on a slow one lets an edit through soon', async (t) => {
+test('an edit gets past files on a slow line, and files fill a fast one, though the system takes all at once', async (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);
-  t.mock.timers.enable({ apis: ['setInterval'] });
-  const mostBuffered = async (bytesPerSecond: number) => {
-    const { wire, socket } = loneSocket();
-    t.mock.method(wire, 'send', ({ length }: Uint8Array) => {
-      wire.bufferedAmount += length;
-    });
-    for (let count = 0; count < 8; count++) socket.emit('file', bytesOf(MIB), () => {});
-    let most = 0;
-    for (const end = now + 10_000; now < end; now += 5) {
-      wire.bufferedAmount = Math.max(0, wire.bufferedAmount - bytesPerSecond / 200);
-      t.mock.timers.tick(5);
+  const sendOver = async (bytesPerSecond: number) => {
+    const { left, right, leftWire, rightWire } = socketPair('ws');
+    const underWay: Uint8Array[] = [];
+    t.mock.method(leftWire, 'send', (message: Uint8Array) => void underWay.push(message));
+    const arrived: string[] = [];
+    right.on('ping', (_, reply) => void reply(undefined));
+    for (const name of ['file', 'edit']) right.on(name, () => arrived.push(name));
+
+    left.measureLine();
+    let [room, mostUnderWay] = [0, 0];
+    for (let step = 0; arrived.length < 9; step++) {
+      if (step === 5)
+        for (let count = 0; count < 8; count++) left.emit('file', bytesOf(MIB), () => {});
+      if (step === 10) left.emit('edit', [], () => {});
+      const bytes = underWay.reduce((sum, { length }) => sum + length, 0);
+      mostUnderWay = Math.max(mostUnderWay, bytes);
+      now += 10;
+      room = Math.min(room + bytesPerSecond / 100, bytes);
+      while (underWay[0] && underWay[0].length <= room) {
+        room -= underWay[0].length;
+        rightWire.fire('data', underWay.shift()!);
+      }
       await nextTurn();
-      most = Math.max(most, wire.bufferedAmount);
+      await nextTurn();
     }
-    wire.fire('close');
-    return most;
+    return { mostUnderWay, first: arrived[0] };
   };
-  assert.ok((await mostBuffered(100 * MIB)) > 3 * MIB);
-  assert.ok((await mostBuffered(MIB / 8)) < MIB);
+  const slow = await sendOver(50_000);
+  assert.ok(slow.mostUnderWay < 100_000, `${slow.mostUnderWay} bytes were ahead of an edit`);
+  assert.equal(slow.first, 'edit');
+  const { mostUnderWay } = await sendOver(100 * MIB);
+  assert.ok(mostUnderWay > 3 * MIB, `a fast line was given only ${mostUnderWay} bytes at once`);
 });
 
 test('callers hear of missing and failing handlers, and of their own mistakes', async (t) => {

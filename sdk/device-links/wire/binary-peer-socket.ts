@@ -17,16 +17,17 @@ import {
 import { FRAME_CIPHER_OVERHEAD, FRAME_ENC, FrameOpener, FrameSealer } from './frame-cipher';
 import type { RoleFrameKeys } from './frame-keys';
 import { FrameReader, isStreamFrame } from './frame-reader';
-import { chunkedRpcFrames, type Frame, streamFrames, wholeRpcFrame } from './frames';
+import { chunkedRpcFrames, type Frame, FrameType, streamFrames, wholeRpcFrame } from './frames';
 import { joinBytes } from './join-bytes';
 import { PacedQueue, type Sender } from './paced-queue';
-import type {
-  AnswerCallback,
-  CallHandler,
-  CipherDirection,
-  PeerSocket,
-  Reply,
-  SendOptions,
+import {
+  type AnswerCallback,
+  type CallHandler,
+  type CipherDirection,
+  type PeerSocket,
+  PING_CALL,
+  type Reply,
+  type SendOptions,
 } from './peer-socket';
 import {
   type BinaryPeerReceiveLimits,
@@ -189,9 +190,15 @@ export class BinaryPeerSocket implements PeerSocket {
     await this.#sendFrames(streamFrames(streamId, bytes, this.#maxFrameBytes));
   }
 
-  async whenSent(): Promise<void> {
-    await this.#chunkedSends;
-    await this.#sendQueue.whenRoom(() => {});
+  measureLine(): void {
+    if (this.#isClosed) return;
+    const callbackId = newid();
+    const message = this.#encode({ type: 'call', callbackId, eventName: PING_CALL, args: [] });
+    const callback = this.#sendQueue.notePing();
+    this.#pendingCallsById.set(callbackId, { eventName: PING_CALL, callback });
+    this.#queuedBytes += message.length;
+    // At once, and not through the queue: room comes only with the answer.
+    this.#handOn([Uint8Array.of(FrameType.rpcWhole), message], undefined);
   }
 
   turn(): Promise<void> {
@@ -292,8 +299,9 @@ export class BinaryPeerSocket implements PeerSocket {
     const message = this.#sealer ? this.#sealer.seal(...frame) : joinBytes(frame);
     this.stats.bytesSent += message.length;
     this.stats.messagesSent++;
-    this.#transport.send(message);
+    this.#sendQueue.send(message);
     if (keysToArm) this.armFrameCipher(keysToArm, 'send');
+    if (this.#sendQueue.isPingDue) this.measureLine();
   }
 
   #receive(message: Uint8Array): void {
@@ -383,7 +391,7 @@ export class BinaryPeerSocket implements PeerSocket {
     } catch (error) {
       const isCallOfTool = eventName === CONTRACT_REQUEST_CHANNEL;
       if (!isCallOfTool || !(error instanceof PayloadTooLargeError)) throw error;
-      this.#replyTo(callbackId)(errorMessage(error));
+      void this.#replyTo(callbackId)(errorMessage(error));
     }
   }
 
@@ -403,21 +411,21 @@ export class BinaryPeerSocket implements PeerSocket {
         ? `No handler registered for event: ${cutOutsideText(eventName)}`
         : 'RPC call did not include an event name';
       if (!this.#renewal) console.warn(refusal);
-      reply(refusal);
+      void reply(refusal);
       return;
     }
     try {
       handler(args, reply);
     } catch (error) {
       console.error('Error in handler', eventName, cutOutsideFailure(error));
-      reply(errorMessage(error));
+      void reply(errorMessage(error));
     }
   }
 
   #replyTo(callbackId: string): Reply {
     return (error, result, options) => {
       const answer = this.#encode({ type: 'callback', callbackId, error, result });
-      this.#sendRpcMessage(answer, options).catch((failure) =>
+      return this.#sendRpcMessage(answer, options).catch((failure) =>
         console.error(`Error sending a ${this.#protocol} answer:`, failure),
       );
     };

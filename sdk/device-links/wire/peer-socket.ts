@@ -4,6 +4,9 @@ import type { RoleFrameKeys } from './frame-keys';
 import type { Sender } from './paced-queue';
 import type { SocketStats } from './socket-stats';
 
+/** The call that both ends answer at once. */
+export const PING_CALL = 'ping';
+
 export type AnswerCallback = (error: unknown, result?: unknown) => void;
 
 export interface SendOptions {
@@ -11,7 +14,8 @@ export interface SendOptions {
   armFrameCipherAfter?: RoleFrameKeys;
 }
 
-export type Reply = (error: unknown, result?: unknown, options?: SendOptions) => void;
+/** Completes when the answer has been handed on, or the socket has closed. */
+export type Reply = (error: unknown, result?: unknown, options?: SendOptions) => Promise<void>;
 export type CallHandler = (args: unknown, reply: Reply) => void;
 export type CipherDirection = 'both' | 'send' | 'receive';
 
@@ -36,8 +40,8 @@ export interface PeerSocket {
   holdUnknownCalls(): () => void;
   /** Await it before the next message of the same stream: the receiver takes one at a time. */
   sendRawBytes(streamId: string, bytes: Uint8Array): Promise<void>;
-  /** Completes when the calls and answers so far have been handed on, or the socket has closed. */
-  whenSent(): Promise<void>;
+  /** Begins to measure what the line takes, so that short messages soon get past long ones. */
+  measureLine?(): void;
   /** Waits for the peer's turn. Await it before each step of work that the peer causes. */
   turn(): Promise<void>;
   /** Lets others have a turn. Await it between the later steps of work whose end others wait for too. */
