@@ -187,7 +187,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   async sendRawBytes(streamId: string, bytes: Uint8Array): Promise<void> {
-    await this.#sendFrames(streamFrames(streamId, bytes, this.#maxFrameBytes));
+    await this.#sendFrames(streamFrames(streamId, bytes, this.#maxFrameBytes), bytes.length);
   }
 
   measureLine(): void {
@@ -269,22 +269,29 @@ export class BinaryPeerSocket implements PeerSocket {
   // Long messages leave one after the other, so that the receiver holds only one of them.
   #sendRpcMessage(message: Uint8Array, options?: SendOptions): Promise<void> {
     const whole = wholeRpcFrame(message, this.#maxFrameBytes);
-    if (whole) return this.#sendFrames([whole], options);
+    if (whole) return this.#sendFrames([whole], message.length, options);
     const id = this.#nextMessageId++;
     this.#queuedBytes += message.length;
     const sent = this.#chunkedSends.then(() => {
       this.#queuedBytes -= message.length;
-      const pieceBytes = Math.min(this.#maxFrameBytes, this.#sendQueue.pieceBytes);
-      return this.#sendFrames(chunkedRpcFrames(id, message, pieceBytes), options);
+      const getPieceBytes = () => Math.min(this.#maxFrameBytes, this.#sendQueue.pieceBytes);
+      const frames = chunkedRpcFrames(id, message, getPieceBytes);
+      return this.#sendFrames(frames, message.length, options);
     });
     this.#chunkedSends = sent.catch(() => {}); // the failure is its own sender's
     return sent;
   }
 
-  async #sendFrames(frames: readonly Frame[], options?: SendOptions): Promise<void> {
-    for (const [, bytes] of frames) this.#queuedBytes += bytes.length;
+  async #sendFrames(
+    frames: Iterable<Frame>,
+    byteCount: number,
+    options?: SendOptions,
+  ): Promise<void> {
+    this.#queuedBytes += byteCount;
+    let restBytes = byteCount;
     for (const frame of frames) {
-      const keysToArm = frame === frames.at(-1) ? options?.armFrameCipherAfter : undefined;
+      restBytes -= frame[1].length;
+      const keysToArm = restBytes === 0 ? options?.armFrameCipherAfter : undefined;
       const waiting = this.#sendQueue.whenRoom(() => this.#handOn(frame, keysToArm));
       if (waiting !== undefined) await waiting;
       if (this.#isClosed) return;

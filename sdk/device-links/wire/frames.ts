@@ -25,16 +25,25 @@ export function wholeRpcFrame(message: Uint8Array, maxFrameBytes: number): Frame
   return message.length < maxFrameBytes ? [Uint8Array.of(FrameType.rpcWhole), message] : undefined;
 }
 
-export function chunkedRpcFrames(id: number, message: Uint8Array, maxFrameBytes: number): Frame[] {
+/** The frames of a long message. Each is as long as it may be when its turn comes. */
+export function chunkedRpcFrames(
+  id: number,
+  message: Uint8Array,
+  getMaxFrameBytes: () => number,
+): Iterable<Frame> {
   return chunk(
     message,
     Uint8Array.of(FrameType.rpcStart, ...uint32ToBytes(id), ...uint32ToBytes(message.length)),
     Uint8Array.of(FrameType.rpcContinuation, ...uint32ToBytes(id)),
-    maxFrameBytes,
+    getMaxFrameBytes,
   );
 }
 
-export function streamFrames(streamId: string, bytes: Uint8Array, maxFrameBytes: number): Frame[] {
+export function streamFrames(
+  streamId: string,
+  bytes: Uint8Array,
+  maxFrameBytes: number,
+): Iterable<Frame> {
   const id = streamIdBytesById.getOrMake(streamId, encodeStreamId);
   const head = (type: number, rest: number[] = []) => {
     const written = new Uint8Array(2 + id.length + rest.length);
@@ -46,7 +55,7 @@ export function streamFrames(streamId: string, bytes: Uint8Array, maxFrameBytes:
   };
   if (2 + id.length + bytes.length <= maxFrameBytes) return [[head(FrameType.streamWhole), bytes]];
   const startHead = head(FrameType.streamStart, uint32ToBytes(bytes.length));
-  return chunk(bytes, startHead, head(FrameType.streamContinuation), maxFrameBytes);
+  return chunk(bytes, startHead, head(FrameType.streamContinuation), () => maxFrameBytes);
 }
 
 /** The id of a stream frame and what follows it; nothing when the frame is too short for its id. */
@@ -64,15 +73,18 @@ export function uint32ToBytes(value: number): number[] {
   return [value >>> 24, (value >>> 16) & 0xff, (value >>> 8) & 0xff, value & 0xff];
 }
 
-function chunk(bytes: Uint8Array, startHead: Uint8Array, laterHead: Uint8Array, maxBytes: number) {
-  const frames: Frame[] = [];
+function* chunk(
+  bytes: Uint8Array,
+  startHead: Uint8Array,
+  laterHead: Uint8Array,
+  getMaxBytes: () => number,
+): Iterable<Frame> {
   for (let offset = 0; offset < bytes.length; ) {
     const head = offset === 0 ? startHead : laterHead;
-    const end = offset + maxBytes - head.length;
-    frames.push([head, bytes.subarray(offset, end)]);
+    const end = offset + getMaxBytes() - head.length;
+    yield [head, bytes.subarray(offset, end)];
     offset = end;
   }
-  return frames;
 }
 
 function encodeStreamId(streamId: string): Uint8Array {
