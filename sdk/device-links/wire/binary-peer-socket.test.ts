@@ -271,7 +271,7 @@ test('an edit gets past files on a slow line, and files fill a fast one, though 
     return { mostUnderWay, first: arrived[0] };
   };
   const slow = await sendOver(50_000);
-  assert.ok(slow.mostUnderWay < 100_000, `${slow.mostUnderWay} bytes were ahead of an edit`);
+  assert.ok(slow.mostUnderWay < 250_000, `${slow.mostUnderWay} bytes were ahead of an edit`);
   assert.equal(slow.first, 'edit');
   const { mostUnderWay } = await sendOver(100 * MIB);
   assert.ok(mostUnderWay > 3 * MIB, `a fast line was given only ${mostUnderWay} bytes at once`);

@@ -6,6 +6,7 @@ const POLL_MS = 5;
 /** How long a small message may wait behind what is on its way. A satellite takes more than half of it to answer. */
 const LONGEST_LAG_MS = 1000;
 const SMALLEST_WINDOW_BYTES = 32 * 1024;
+const FIRST_WINDOW_BYTES = 128 * 1024;
 /** What may leave between two pings: with more, a line that has become slow would be noticed late. */
 const LONGEST_STRETCH_BYTES = 1024 * 1024;
 
@@ -107,11 +108,14 @@ export class SendQueue {
     return isLineFree && this.#bufferedBytes() <= this.#profile.highWaterMark;
   }
 
-  /** Begins small, also after a pause: a ping with little before it says nothing of a line that may have become slow. */
+  /** A ping with little before it says nothing of the line, which may have become slow since it was last busy. */
   #fitWindow(arrivedBytes: number, tookMs: number): void {
-    const isBusy = this.#isMeasured && arrivedBytes >= SMALLEST_WINDOW_BYTES;
-    const takenBytes = isBusy ? (arrivedBytes / tookMs) * LONGEST_LAG_MS : 0;
-    const keptBytes = isBusy && tookMs < LONGEST_LAG_MS ? this.#windowBytes : 0;
+    if (!this.#isMeasured || arrivedBytes < SMALLEST_WINDOW_BYTES) {
+      this.#windowBytes = Math.min(this.#windowBytes, FIRST_WINDOW_BYTES);
+      return;
+    }
+    const takenBytes = (arrivedBytes / tookMs) * LONGEST_LAG_MS;
+    const keptBytes = tookMs < LONGEST_LAG_MS ? this.#windowBytes : 0;
     this.#windowBytes = Math.max(SMALLEST_WINDOW_BYTES, takenBytes, keptBytes);
   }
 
