@@ -24,8 +24,8 @@ const { Reader, Writer } = GroupMemberRole;
 
 afterEach(() => setAnchorFetcher(undefined));
 
-const profileOf = ({ userId, user }: Identity) =>
-  forgeChange({ tableName: 'Users', recordId: userId, value: user });
+const profileOf = ({ userId, user }: Identity, madeAt?: number) =>
+  forgeChange({ tableName: 'Users', recordId: userId, value: user }, madeAt);
 
 test('a profile that is held for the anchors outlives a restart, and counts once they answer', async (t) => {
   const ann = await openPerson('Ann');
@@ -60,6 +60,7 @@ test('silent anchors are asked about each list that is held, not again at every 
   const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
   await addMember(group, bob, Writer);
   const store = await openGroupStore(ann, group.dataContextId);
+  const startedAt = Date.now();
   let questionCount = 0;
   setAnchorFetcher(async () => {
     questionCount++;
@@ -67,7 +68,8 @@ test('silent anchors are asked about each list that is held, not again at every 
   });
   for (let index = 1; index <= 10; index++) {
     const sender = { userId: bob.userId, publicKey: bob.keys.publicKey, deviceId: newid() };
-    await store.receive([profileOf(anchored(bob, anchorAt(`next-${index}`)))], sender);
+    const next = anchored(bob, anchorAt(`next-${index}`));
+    await store.receive([profileOf(next, startedAt + 100 * index)], sender); // later than the last, on a fast computer too
     await eventually(() => assert.ok(questionCount >= 2 * index)); // the old anchor, and the next
   }
   assert.equal(questionCount, 20);
@@ -91,7 +93,10 @@ for (const [name, role] of Object.entries({ Reader, Writer })) {
     const next = rotated(bob);
     const sender = { userId: bob.userId, publicKey: bob.keys.publicKey, deviceId: newid() };
     const madeUp = Array.from({ length: 50 }, () => newIdentity('Bob', bob.userId));
-    await a.receive([next, ...madeUp].map(profileOf), sender);
+    await a.receive(
+      [next, ...madeUp].map((profile) => profileOf(profile)),
+      sender,
+    );
     await (await c.table(notesMetaData())).save({ noteId: newid(), title: 'on time' });
     await a.pullFrom(c);
     assert.equal(await (await a.table(notesMetaData())).count(), 1);
