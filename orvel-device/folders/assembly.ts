@@ -20,8 +20,7 @@ import type { JobControl } from './jobs';
 import { inFolder, type OpenFolder } from './open-folder';
 import { readAt } from './reading';
 import { splitPath } from './relative-path';
-import type { Place } from './relocation';
-import { moveInto } from './trash';
+import { moveInto, type Place } from './trash';
 
 export interface AssemblyServices {
   readonly grants: FolderGrants;

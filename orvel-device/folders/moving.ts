@@ -2,8 +2,7 @@ import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
 import type { BlockIndex } from './block-index';
 import { type GrantedRoot, inFolder, type OpenFolder } from './open-folder';
 import { isAtOrUnder, splitPath } from './relative-path';
-import { type Place, relocate } from './relocation';
-import { moveInto, moveToTrash } from './trash';
+import { moveInto, moveToTrash, type Place, relocate } from './trash';
 
 /** Makes the folders that the new path lacks. A link is moved itself, not what it leads to. */
 export function moveEntry(

@@ -51,6 +51,7 @@ const REASONS_BY_CODE: Readonly<Record<string, string>> = {
   ELOOP: 'it is a link',
   ENOSPC: 'the disk is full',
   EBUSY: 'it is in use, or another disk is mounted there',
+  EXDEV: 'another disk is mounted there',
   EROFS: 'the disk is read-only',
   ENAMETOOLONG: 'the name is too long',
 };

@@ -1,15 +1,23 @@
 // Each trashed entry lies at `.orvel/trash/<day>/<id>/<its old path>`: the id keeps two of one path
 // apart, and the path tells where it came from.
-import { link, unlink } from 'node:fs/promises';
+import { isUtf8 } from 'node:buffer';
+import { link, readdir, rename, rmdir, unlink } from 'node:fs/promises';
 import { LOCAL_FOLDERS_RESERVED_DIR } from '../../sdk/contracts/system/local-folders';
 import { newid } from '../../sdk/util/ids';
 import { type GrantedRoot, inFolder, type OpenFolder } from './open-folder';
 import { isMissing } from './relative-path';
-import { type Place, relocate, removeEntry } from './relocation';
+
+/** An entry of an open folder. */
+export type Place = readonly [folder: OpenFolder, name: string];
 
 const TRASH_NAMES = [LOCAL_FOLDERS_RESERVED_DIR, 'trash'];
 const DAY_MS = 86_400_000;
 const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
+
+/** Renames an entry, which fails from one disk to another. */
+export function relocate(from: Place, to: Place): Promise<void> {
+  return rename(pathOf(from), pathOf(to));
+}
 
 /** Answers its path in the trash. */
 export function moveToTrash(root: GrantedRoot, folder: OpenFolder, name: string): Promise<string> {
@@ -80,6 +88,37 @@ function inTrashPlace<Result>(
   const originNames = origin.relPath ? origin.relPath.split('/') : [];
   const names = [...TRASH_NAMES, dayOf(Date.now()), newid(), ...originNames];
   return inFolder(root, names, use, { create: true, exact: true });
+}
+
+/** Answers how many entries a folder held, or 1. Goes by open folders: a delete by path would follow a new link. */
+async function removeEntry(place: Place): Promise<number> {
+  const [parent, name] = place;
+  if (!(await parent.stat(name))?.isDirectory()) {
+    await unlink(pathOf(place));
+    return 1;
+  }
+  const folder = await parent.enter(name, { exact: true });
+  try {
+    await makeNamesReadable(folder);
+    const names = await folder.names();
+    for (const child of names) await removeEntry([folder, child]);
+    await rmdir(pathOf(place));
+    return names.length;
+  } finally {
+    await folder.close();
+  }
+}
+
+/** No call takes a name that is not UTF-8, so one such file would keep a folder from ever going. */
+async function makeNamesReadable(folder: OpenFolder): Promise<void> {
+  for (const name of await readdir(folder.pathOf('.'), { encoding: 'buffer' })) {
+    if (isUtf8(name)) continue;
+    await rename(Buffer.concat([Buffer.from(folder.pathOf('')), name]), folder.pathOf(newid()));
+  }
+}
+
+function pathOf([folder, name]: Place): string {
+  return folder.pathOf(name);
 }
 
 function dayOf(timeMs: number): string {

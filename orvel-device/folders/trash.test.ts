@@ -1,17 +1,10 @@
 import assert from 'node:assert/strict';
 import {
-  appendFileSync,
-  chmodSync,
   existsSync,
-  lstatSync,
-  mkdirSync,
   readdirSync,
   readFileSync,
-  readlinkSync,
   realpathSync,
   statSync,
-  symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import promises from 'node:fs/promises';
@@ -21,8 +14,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { scratchFolder } from '../../test/support/scratch';
 import { OpenFolder } from './open-folder';
-import { relocate } from './relocation';
-import { moveInto } from './trash';
+import { moveInto, moveToTrash } from './trash';
 
 const otherDisk = ['/dev/shm', '/var/tmp'].find(
   (path) => existsSync(path) && statSync(path).dev !== statSync(tmpdir()).dev,
@@ -35,35 +27,18 @@ async function openOn(t: TestContext, disk: string) {
   return { folder, at: (relPath: string) => join(path, relPath) };
 }
 
-test('a folder moves whole to another disk, or not at all', { skip: !otherDisk }, async (t) => {
+test('a file on a disk that is mounted in the folder stays as it is', {
+  skip: !otherDisk,
+}, async (t) => {
   const [here, there] = [await openOn(t, tmpdir()), await openOn(t, otherDisk!)];
-  const time = new Date('2026-01-02T03:04:05.678Z');
-  mkdirSync(here.at('docs/in'), { recursive: true });
-  writeFileSync(here.at('docs/in/run'), 'text', { mode: 0o750 });
-  symlinkSync('in/run', here.at('docs/link'));
-  utimesSync(here.at('docs/in/run'), time, time);
-  chmodSync(here.at('docs/in'), 0o700);
-
-  await relocate([here.folder, 'docs'], [there.folder, 'moved']);
-  assert.deepEqual([existsSync(here.at('docs')), readdirSync(there.at(''))], [false, ['moved']]);
-  assert.equal(readFileSync(there.at('moved/in/run'), 'utf8'), 'text');
-  assert.equal(readlinkSync(there.at('moved/link')), 'in/run');
-  const { mode, mtimeMs } = lstatSync(there.at('moved/in/run'));
-  assert.deepEqual([mode & 0o777, Math.round(mtimeMs)], [0o750, time.getTime()]);
-  assert.equal(lstatSync(there.at('moved/in')).mode & 0o777, 0o700);
-
-  writeFileSync(here.at('growing'), Buffer.alloc(32_000_000));
-  const growth = setInterval(() => appendFileSync(here.at('growing'), 'more'));
-  const moving = relocate([here.folder, 'growing'], [there.folder, 'growing']);
-  await assert
-    .rejects(moving, /it changed while it was copied$/)
-    .finally(() => clearInterval(growth));
-
-  writeFileSync(here.at('file'), 'kept');
-  mkdirSync(there.at('folder'));
-  await assert.rejects(relocate([here.folder, 'file'], [there.folder, 'folder']), /EISDIR/);
-  assert.equal(readFileSync(here.at('file'), 'utf8'), 'kept');
-  assert.deepEqual(readdirSync(there.at('')).sort(), ['folder', 'moved']);
+  writeFileSync(here.at('part'), 'today');
+  writeFileSync(there.at('thesis'), 'last week');
+  const root = { absolutePath: here.at('') };
+  const replacing = moveInto(root, [here.folder, 'part'], there.folder, 'thesis');
+  await assert.rejects(replacing, /EXDEV/);
+  await assert.rejects(moveToTrash(root, there.folder, 'thesis'), /EXDEV/);
+  assert.deepEqual(readdirSync(there.at('')), ['thesis']);
+  assert.equal(readFileSync(there.at('thesis'), 'utf8'), 'last week');
 });
 
 test('a file that another one replaces is never missing, and is kept in the trash', async (t) => {
