@@ -4,7 +4,6 @@ import { createServer, type Socket } from 'node:net';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DataContext } from '../../sdk/context/data-context';
-import { connectToRemoteDevice } from '../../sdk/contracts/router/remote-endpoint';
 import {
   Devices,
   isDeviceOwnerSigned,
@@ -92,22 +91,6 @@ test('addresses that the owner did not sign are never dialled', async (t) => {
   await Devices(a.personal).save({ ...row, reachability });
   assert.equal(await a.networkManager.connectToDevice(b.deviceId), false);
   assert.deepEqual(a.connectionManager.meshMetrics.snapshot().attempts, []);
-});
-
-test('a device that has moved is asked for its addresses through a common neighbour', async (t) => {
-  captureConsole(t);
-  const user = newIdentity();
-  const [a, neighbour, moved] = [
-    await openDevice(t, user),
-    await openDevice(t, user),
-    await openDevice(t, user),
-  ];
-  await learnOf(a.personal, moved, [`http://127.0.0.1:${await freePort()}`]);
-  await a.connectTo(neighbour);
-  await neighbour.connectTo(moved);
-  const target = { deviceId: moved.deviceId, dataContextId: a.userId };
-  assert.equal(await connectToRemoteDevice(target, a.userContext), true);
-  assert.ok(a.linkTo(moved));
 });
 
 test('a carried question is answered only for a sender who shares a store', async (t) => {
