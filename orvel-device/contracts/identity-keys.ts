@@ -18,12 +18,11 @@ import { rotateKey } from '../identity/rotate-key';
 import type { ConnectionManager } from '../net/connection-manager';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { installSigners } from '../runtime/signers';
-import { accountStored } from './account-stored';
 
 /** What the tools of keys and recovery need of the host. */
 export interface KeySession {
   getUserId(): Promise<string | undefined>;
-  /** Stores the credentials and, unless a runtime is running, boots one for them. */
+  /** Stores the credentials and, unless a runtime is running, boots one for them. The profile is stored when it ends. */
   setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void>;
   getSecretKey?(): Promise<string>;
   getPreviousPublicKeys?(): Promise<PreviousPublicKey[]>;
@@ -137,7 +136,6 @@ async function recover(session: KeySession, input: { userId: string }) {
     // The wait for the anchors is long, and the record of whoever signed in meanwhile would be lost.
     if (await session.getUserId()) throw new Error('Somebody has signed in meanwhile');
     await session.setUserIdAndSecretKey(userId, secretKey);
-    await accountStored(userId);
   }
   return recoverKey({ ...custody, signIn }, { ...publication, userId: input.userId });
 }

@@ -16,7 +16,6 @@ import { register } from '../cloud-client/registration';
 import { refuseReplacedKey } from '../identity/refuse-replaced-key';
 import type { DevicePairingController } from '../pairing/controller';
 import { getDeviceRuntime } from '../runtime/device-runtime';
-import { accountStored } from './account-stored';
 import { type KeySession, keyTools } from './identity-keys';
 
 /** What only the host can do with the signed-in identity. */
@@ -83,8 +82,6 @@ async function signIn(session: IdentitySession, { userId, secretKey }: SignInInp
   const custody = await session.getKeyCustody?.();
   await refuseReplacedKey({ userId, secretKey }, await custody?.getStagedKey(userId));
   await session.setUserIdAndSecretKey(userId, secretKey);
-  // The window reloads on our answer, and reads the profile and the device id at once.
-  await accountStored(userId);
   return {};
 }
 

@@ -11,6 +11,7 @@ import { encryptData } from '../../sdk/crypto/boxes';
 import { newKeys } from '../../sdk/crypto/keys';
 import { Notifications } from '../../sdk/data/notifications/notifications';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { Users } from '../../sdk/data/users/users';
 import { newid } from '../../sdk/util/ids';
 import { savedConsole } from '../../sdk/util/saved-console';
 import { eventually } from '../../test/support/eventually';
@@ -66,12 +67,16 @@ test('a damaged store is left where it is until its user signs in again', async 
   const boot = initializeDesktopRuntimeForPairing(record);
   assert.equal(doInit(), boot);
   await boot;
-  assert.equal(peekUserContext()?.userId, record.userId);
+  const { userId, userDataContext } = peekUserContext()!;
+  assert.equal(userId, record.userId);
+  // The window reads both as soon as it hears that the sign-in has ended.
+  assert.ok(await Users(userDataContext).get(userId));
+  assert.ok(await PersistentVars(userDataContext).getPersistentVarValue('thisDeviceId'));
   assert.equal(await credentialStore.getUserId(), undefined);
   const aside = readdirSync(dbsFolder()).find((name) => name.includes('.sqlite.stale-'));
   assert.deepEqual(readFileSync(join(dbsFolder(), aside!)), damaged);
   await eventually(async () => {
-    const [notice] = await Notifications(peekUserContext()?.userDataContext).list();
+    const [notice] = await Notifications(userDataContext).list();
     assert.match(notice?.title ?? '', /had to begin with an empty database$/);
   });
 

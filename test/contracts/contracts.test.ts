@@ -97,23 +97,6 @@ test('the window signs in and out through the Identity contract', async (t) => {
   assert.ok(!(host.output + client.output).includes(secretKey.slice(0, 20)));
 });
 
-for (const missing of ['own row', 'device id']) {
-  test(`a sign-in is not answered while the ${missing} is not stored`, async (t) => {
-    const { host, client, arrival } = await startSignedOut(t);
-    await host.call('close', missing);
-    let isAnswered = false;
-    const signIn = client.call('signIn', userId, secretKey).then(() => {
-      isAnswered = true;
-    });
-    await arrival(missing);
-    await host.call('publish');
-    await client.call('getSession');
-    assert.equal(isAnswered, false);
-    await host.call('open', missing);
-    await signIn;
-  });
-}
-
 test('a client runs tools and uses a table, within what contract and catalog allow', async (t) => {
   const { host, client } = await startSignedIn(t);
   assert.deepEqual(await client.call('run', 'echo', { text: 'a' }), {

@@ -52,7 +52,6 @@ registerIdentityContractResolver(() => ({
   },
 }));
 
-/** Answers before the account is stored, which a provider must not count on. */
 async function boot(userId: string, secretKey: string): Promise<Person> {
   const keys = hydrateKeys(secretKey);
   const { publicKey, publicBoxKey } = keys;
@@ -60,8 +59,8 @@ async function boot(userId: string, secretKey: string): Promise<Person> {
   signAs({ userId, keys, user });
   const testUser = await openTestUser({ userId, isSingleton: true });
   const personal = testUser.userContext.userDataContext;
-  void pass('own row').then(() => Users(personal).save({ ...user }));
-  void pass('device id').then(() => testUser.userContext.deviceId(newid()));
+  await Users(personal).save({ ...user });
+  testUser.userContext.deviceId(newid());
   return { ...testUser, keys, user, personal };
 }
 
