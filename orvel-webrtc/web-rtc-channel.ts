@@ -27,17 +27,14 @@ export class WebRtcChannel implements Channel {
   #earlyMessages: Uint8Array[] | undefined = [];
   /** The other side's candidates, kept until its description is there: the library refuses them before. */
   #earlyCandidates: Candidate[] | undefined = [];
-  /** Our own candidates, while they are held back. */
-  #heldCandidates: Candidate[] | undefined;
   #candidateCount = 0;
   #unreportedBytes = 0;
 
   constructor(
-    { id, isInitiator, ice, bindAddress, holdsCandidates }: SidecarCommand & { type: 'open' },
+    { id, isInitiator, ice, bindAddress }: SidecarCommand & { type: 'open' },
     owner: ChannelOwner,
   ) {
     this.#owner = owner;
-    if (holdsCandidates) this.#heldCandidates = [];
     this.#isLoopbackOnly = bindAddress !== undefined;
     const connection = new PeerConnection(String(id), {
       iceServers: ice.map(toIceServer),
@@ -49,9 +46,10 @@ export class WebRtcChannel implements Channel {
       if (type !== 'offer' && type !== 'answer') return;
       owner.report({ type: 'signal', signal: { type, sdp: { type, sdp } } });
     });
-    connection.onLocalCandidate((line, sdpMid) =>
-      this.#reportCandidate({ candidate: line.replace(/^a=/, ''), sdpMid }),
-    );
+    connection.onLocalCandidate((line, sdpMid) => {
+      const candidate = { candidate: line.replace(/^a=/, ''), sdpMid };
+      owner.report({ type: 'signal', signal: { type: 'candidate', candidate } });
+    });
     // Told a turn later: each kind of callback has a queue of its own, and candidates may still be in theirs.
     connection.onGatheringStateChange((state) => {
       if (state === 'complete') setImmediate(() => owner.report({ type: 'gathered' }));
@@ -79,9 +77,6 @@ export class WebRtcChannel implements Channel {
     const candidates = this.#earlyCandidates ?? [];
     this.#earlyCandidates = undefined;
     for (const candidate of candidates) this.#addCandidate(candidate);
-    const held = this.#heldCandidates ?? [];
-    this.#heldCandidates = undefined;
-    for (const candidate of held) this.#reportCandidate(candidate);
   }
 
   send(message: Uint8Array): void {
@@ -127,11 +122,6 @@ export class WebRtcChannel implements Channel {
     } catch {
       this.#owner.report({ type: 'closed', reason: 'Data channel closed' });
     }
-  }
-
-  #reportCandidate(candidate: Candidate): void {
-    if (this.#heldCandidates) this.#heldCandidates.push(candidate);
-    else this.#owner.report({ type: 'signal', signal: { type: 'candidate', candidate } });
   }
 
   #addCandidate(remote: Candidate): void {

@@ -57,7 +57,11 @@ export class SidecarChannel implements BinaryPeerTransport {
     return this.#gathered.promise;
   }
 
-  /** Completes when the other side's description is set, or the channel has closed. */
+  /**
+   * Completes when the other side's description is set, or the channel has closed. Send it our candidates only then: an
+   * end that already knows where to call can start its handshake in the middle of that step, and its certificate is
+   * refused.
+   */
   whenDescribed(): Promise<void> {
     return this.#described.promise;
   }

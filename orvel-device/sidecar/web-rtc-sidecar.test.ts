@@ -73,26 +73,6 @@ test('a bad description or a failing signal handler ends that session and no oth
   await Promise.all([offerer.peer.whenOpen(), answerer.peer.whenOpen()]);
 });
 
-test('an offerer can hold its candidates back until it has taken in the answer', async (t) => {
-  const sidecar = await startSidecar(t);
-  const options = { connectionId: 'test', iceServers: [], holdsCandidates: true };
-  const signals: WebRtcSignal[] = [];
-  const offerer = sidecar.createPairingSession({
-    ...options,
-    initiator: true,
-    onSignal: (signal) => signals.push(signal),
-  });
-  await offerer.peer.whenGathered();
-  assert.deepEqual(
-    signals.map(({ type }) => type),
-    ['offer'],
-  );
-  const onSignal = offerer.signal;
-  sidecar.createPairingSession({ ...options, initiator: false, onSignal }).signal(signals[0]!);
-  await offerer.peer.whenOpen();
-  assert.equal(signals[1]?.type, 'candidate');
-});
-
 test('a candidate inside a description is tried, but no host name that loopback forbids', async (t) => {
   const sidecar = await startSidecar(t);
   const options = { connectionId: 'test', iceServers: [] };

@@ -38,11 +38,6 @@ export interface SidecarPairingOptions {
   iceServers: readonly IceServer[];
   /** Takes a signal that is to be passed to the other side. If it throws, the peer closes with that error. */
   onSignal(signal: WebRtcSignal): void;
-  /**
-   * Reports no candidate until the other end's description is set. An end that already knows where
-   * to call can start its handshake in the middle of that step, and its certificate is then refused.
-   */
-  holdsCandidates?: boolean;
 }
 
 /** A bare data channel, for messages of up to 96 KiB. The caller carries its signals. */
@@ -115,9 +110,8 @@ export class WebRTCSidecar implements ProtocolManager {
     initiator,
     iceServers,
     onSignal,
-    holdsCandidates,
   }: SidecarPairingOptions): SidecarPairingSession {
-    const peer = this.#openChannel(initiator, iceServers, onSignal, holdsCandidates);
+    const peer = this.#openChannel(initiator, iceServers, onSignal);
     return {
       peer,
       signal: (signal) => peer.signal(signal),
@@ -215,7 +209,6 @@ export class WebRTCSidecar implements ProtocolManager {
     isInitiator: boolean,
     iceServers: readonly IceServer[],
     onSignal: (signal: WebRtcSignal) => void,
-    holdsCandidates = false,
   ): SidecarChannel {
     this.#assertReady();
     this.#lastOpenedId += 2;
@@ -226,7 +219,6 @@ export class WebRTCSidecar implements ProtocolManager {
       id,
       isInitiator,
       ice,
-      holdsCandidates,
       bindAddress: bindAddress(),
     });
     return this.#addChannel(id, onSignal);

@@ -11,10 +11,10 @@ export async function createScopedSidecarPairingSession(
   await sidecar.whenReady();
   const session = sidecar.createPairingSession({
     ...options,
-    holdsCandidates: true,
     onSignal(signal) {
       if (signal.type === 'candidate') {
-        return onLocalCandidate(pairingIceCandidateSchema.parse(signal.candidate));
+        const candidate = pairingIceCandidateSchema.parse(signal.candidate);
+        return void session.peer.whenDescribed().then(() => onLocalCandidate(candidate));
       }
       if (!signal.sdp.sdp) throw new Error("The sidecar's description held no SDP");
       onLocalDescription({ type: signal.type, sdp: signal.sdp.sdp });

@@ -34,8 +34,10 @@ export function channelBetween(left: WebRTCSidecar, right: WebRTCSidecar) {
   const offerer = left.createPairingSession({
     ...shared,
     initiator: true,
-    holdsCandidates: true,
-    onSignal: (signal) => answerer.signal(signal),
+    async onSignal(signal) {
+      if (signal.type === 'candidate') await offerer.peer.whenDescribed();
+      answerer.signal(signal);
+    },
   });
   const answerer = right.createPairingSession({
     ...shared,

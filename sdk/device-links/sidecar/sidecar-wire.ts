@@ -27,7 +27,6 @@ export type SidecarCommand =
       isInitiator: boolean;
       ice: IceEndpoint[];
       bindAddress?: string;
-      holdsCandidates?: boolean;
     }
   | { type: 'signal'; id: number; signal: WebRtcSignal }
   | { type: 'close'; id: number }
