@@ -33,6 +33,7 @@ import { type PersistentVar, userVar } from '../../sdk/data/settings/persistent-
 import { Users } from '../../sdk/data/users/users';
 import { observable, type Subscribable } from '../../sdk/events/observable';
 import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
+import { Allowance } from '../../sdk/util/allowance';
 import { cutText } from '../../sdk/util/text';
 import { keyThatOpens } from '../identity/retired-key';
 import type { Network } from '../net/managers';
@@ -49,7 +50,12 @@ import {
   parseRecord,
   parseRetractInput,
 } from './records';
-import { SenderAllowance } from './sender-allowance';
+
+/**
+ * How many notifications each member, and the packages of each group, may hand us in a minute. Every one is a popup and a
+ * lasting row on all of the user's devices. Another member's device keeps what we refuse, and offers it again later.
+ */
+export const RECORDS_PER_MINUTE = 120;
 
 export interface Presence {
   state: 'active' | 'away';
@@ -74,7 +80,7 @@ export class NotificationsService {
   readonly #courier: Courier;
   readonly #outbox: Outbox;
   /** Counts by member, and packages by their group, since whoever chooses them can add any number. */
-  readonly #allowance = new SenderAllowance();
+  readonly #allowance = new Allowance(RECORDS_PER_MINUTE, 60_000);
   readonly #stops: (() => void)[] = [];
   #started: Promise<void> | undefined;
 
@@ -114,7 +120,7 @@ export class NotificationsService {
     }
     const isOfGroupPackage = source.sourcePackageId && source.groupId !== fromUserId;
     if (isOfGroupPackage && recipients.includes(fromUserId)) {
-      this.#allowance.spend(source.groupId);
+      this.#countRecordOf(source.groupId);
     }
     const name = (await this.#userContext.getMe())?.name;
     const sender = { ...source, fromUserId, fromName: toFromName(name) };
@@ -141,7 +147,7 @@ export class NotificationsService {
 
   /** Stores a delivery, or applies a retraction, from another device. Fails for one it refuses. */
   async receive(unparsed: unknown, sender: ProvenSender): Promise<void> {
-    this.#allowance.spend(sender.userId ?? '');
+    this.#countRecordOf(sender.userId ?? '');
     await this.#accept(unparsed, sender);
   }
 
@@ -263,6 +269,11 @@ export class NotificationsService {
     await this.#apply(
       fromName && !isNotificationRetraction(record) ? { ...record, fromName } : record,
     );
+  }
+
+  #countRecordOf(senderId: string): void {
+    if (this.#allowance.take(senderId)) return;
+    throw new Error('Too many notifications from this sender; try again later');
   }
 
   /** The user always counts, also in the personal store, which has no members. */

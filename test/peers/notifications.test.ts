@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { RECORDS_PER_MINUTE } from '../../orvel-device/notifications/sender-allowance';
+import { RECORDS_PER_MINUTE } from '../../orvel-device/notifications/notifications-service';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type {
   NotificationsContract,
