@@ -23,9 +23,7 @@ export class Mesh {
   constructor(manager: ConnectionManager, files: FileService, rules: SyncRules) {
     const { userContext, localDevice } = manager;
     const elections = new StoreElections({
-      get deviceId() {
-        return localDevice.deviceId;
-      },
+      deviceId: localDevice.deviceId,
       getFreeSlots: () => manager.getNetworkInfo().connectionSlotsAvailable,
       getLoadFor: ({ sharedStoreIds }) =>
         sharedStoreIds.includes(userContext.userId) ? readSystemLoad() : undefined,

@@ -91,8 +91,7 @@ export class CloudServer {
     clearTimeout(this.#timer);
     try {
       const cloud = await CloudConnection.open(serverUrl, this.#localDevice);
-      const isRenamed = cloud.connection.localDevice.deviceId !== this.#localDevice.deviceId;
-      if (this.#isDisposed || isRenamed) cloud.dispose();
+      if (this.#isDisposed) cloud.dispose();
       if (!cloud.connection.socket.connected) throw new Error('The connection was closed');
       this.#keep(cloud);
       return cloud;

@@ -43,7 +43,6 @@ export class NetworkManager {
   readonly #publishedStoreIds = new Set<string>();
   readonly #stops: (() => void)[] = [];
   #reach: Reach | undefined;
-  #publishedDeviceId: string | undefined;
   #limitedStoreIds: readonly string[] = [];
   #reviews: Promise<void> = Promise.resolve();
   #isReviewQueued = false;
@@ -149,9 +148,8 @@ export class NetworkManager {
       for (const link of this.#connections.getLinks()) void link.probe();
       this.#connections.cloudServer.check();
     }
-    if (hasMoved || localDevice.deviceId !== this.#publishedDeviceId) {
+    if (hasMoved) {
       this.#reach = reach;
-      this.#publishedDeviceId = localDevice.deviceId;
       this.#publishedStoreIds.clear();
       this.#forgetFailures();
     }

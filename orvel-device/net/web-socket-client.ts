@@ -74,10 +74,7 @@ export class WebSocketConnectionClient {
           undefined,
           getTrustLevel,
         ),
-      onIdentified: ({ deviceId }) => {
-        // Another machine with our own id has to be met again once it has a new one.
-        if (deviceId !== localDevice.deviceId) this.#discovery?.noteResident(address, deviceId);
-      },
+      onIdentified: ({ deviceId }) => this.#discovery?.noteResident(address, deviceId),
     });
   }
 
