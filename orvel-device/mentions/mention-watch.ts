@@ -16,7 +16,7 @@ export class MentionWatch {
   readonly triggers = observable<string[]>(mentionTriggersInUse([]));
   readonly #userContext: UserContext;
   readonly #throttle = new Throttle(() => this.changes(this.changes() + 1), CHANGE_INTERVAL_MS);
-  readonly #subscriptionsByTableName = new Map<string, Subscription>();
+  #tableSubscriptions: Subscription[] = [];
   /** Subscriptions to the list of groups, and to the packages of each store. */
   #sourceSubscriptions: ObservableSubscription[] = [];
   /** The followed sources, as text. Packages report changes often, but seldom of their sources. */
@@ -36,7 +36,7 @@ export class MentionWatch {
     this.#isDisposed = true;
     this.#throttle.dispose();
     for (const subscription of this.#sourceSubscriptions.splice(0)) subscription.dispose();
-    this.#watchTables(new Set());
+    this.#watchTables([]);
   }
 
   #followStores(): void {
@@ -59,24 +59,18 @@ export class MentionWatch {
     if (stamp === this.#sourcesStamp) return;
     this.#sourcesStamp = stamp;
     const sources = [...BUILT_IN_SOURCES, ...sourcesOfStores.flat()];
-    this.#watchTables(new Set(sources.map(({ tableName }) => tableName)));
+    this.#watchTables(sources.map(({ tableName }) => tableName));
     const triggers = mentionTriggersInUse(sources.flatMap((source) => source.triggers));
     if (!deepEqual(triggers, this.triggers())) this.triggers(triggers);
     this.#throttle.request();
   }
 
-  #watchTables(tableNames: ReadonlySet<string>): void {
-    for (const [tableName, subscription] of this.#subscriptionsByTableName) {
-      if (tableNames.has(tableName)) continue;
-      subscription.unsubscribe();
-      this.#subscriptionsByTableName.delete(tableName);
-    }
-    for (const tableName of tableNames) {
-      if (this.#subscriptionsByTableName.has(tableName)) continue;
-      const subscription = this.#userContext.subscribeToDataChangedAcrossAllGroups(tableName, () =>
+  #watchTables(tableNames: readonly string[]): void {
+    for (const subscription of this.#tableSubscriptions) subscription.unsubscribe();
+    this.#tableSubscriptions = [...new Set(tableNames)].map((tableName) =>
+      this.#userContext.subscribeToDataChangedAcrossAllGroups(tableName, () =>
         this.#throttle.request(),
-      );
-      this.#subscriptionsByTableName.set(tableName, subscription);
-    }
+      ),
+    );
   }
 }
