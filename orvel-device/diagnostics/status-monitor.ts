@@ -1,5 +1,5 @@
 import type { NetworkStatus } from '../../sdk/contracts/system/network-shape';
-import type { SyncCheckStatus, SyncGap } from '../../sdk/contracts/system/sync-check-shape';
+import type { SyncCheckStatus } from '../../sdk/contracts/system/sync-check-shape';
 import {
   isStuckSyncRecoveryEntry,
   nextStuckSyncRecoveryAt,
@@ -41,7 +41,6 @@ export class StatusMonitor {
   /** The queues are read only when `stamp` says that they may have changed. */
   #recovery = { stamp: '', stuckCount: 0 };
   #stuckTimer: NodeJS.Timeout | undefined;
-  #gaps: SyncGap[] = [];
   #isDisposed = false;
 
   constructor(network: RunningNetwork) {
@@ -174,14 +173,11 @@ export class StatusMonitor {
 
   #publishGaps(): void {
     const gaps = this.#network.mesh.syncEngine.gaps.getSyncGaps();
-    const isSame =
-      gaps.length === this.#gaps.length && gaps.every((gap) => this.#gaps.includes(gap));
-    if (isSame) return;
-    this.#gaps = gaps;
-    this.syncCheckStatus({
+    const status: SyncCheckStatus = {
       missingChangeCount: gaps.reduce((sum, { missingCount }) => sum + missingCount, 0),
       ...(gaps.length > 0 && { lastFoundAt: Math.max(...gaps.map((gap) => gap.checkedAt)) }),
-    });
+    };
+    if (!deepEqual(status, this.syncCheckStatus())) this.syncCheckStatus(status);
   }
 }
 
