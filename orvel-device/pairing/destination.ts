@@ -9,14 +9,12 @@ import {
 } from '../../sdk/pairing/credentials';
 import type { PairingDevicePresentation } from '../../sdk/pairing/elements';
 import { createSignedPairingInstallationReceipt } from '../../sdk/pairing/receipt';
-import { derivePairingWebSocketToken } from '../../sdk/pairing/session-keys';
 import type { Ceremony } from './ceremony';
-import { PairingChannel } from './channel';
 import { CONNECT_TIMEOUT_MS, type ConfirmedPeer, confirmPeer } from './confirm';
 import { isLocalRoom, openRoom, type Room } from './rendezvous';
 import { SignalExchange } from './signal-exchange';
 import { TEXTS } from './texts';
-import type { DestinationDependencies, Signallers, WebSocketHost } from './types';
+import type { DestinationDependencies, Signallers } from './types';
 import { openDataChannel } from './web-rtc';
 
 interface ShownCode {
@@ -52,16 +50,13 @@ export async function runDestination(
   const liftLimit = ceremony.failAfter(CONNECT_TIMEOUT_MS, TEXTS.noChannel);
   const signals = new SignalExchange(ceremony, room);
   const { confirmKey } = await signals.agreeOnKeys(code);
-  const hosting = destination.hostWebSocket?.(derivePairingWebSocketToken(confirmKey));
-  const host = hosting && (await ceremony.acquire(hosting));
   const { endpointNonce } = signals;
-  signals.send({
-    kind: 'transport-options',
-    payload: { endpointNonce, webrtc: true, ...(host && { websocket: { urls: host.urls } }) },
-  });
+  signals.send({ kind: 'transport-options', payload: { endpointNonce, webrtc: true } });
   const { payload: offered } = await signals.receive('transport-options');
 
-  const channel = await openChosenChannel(ceremony, signals, destination, host);
+  const { payload: choice } = await signals.receive('transport-choice');
+  if (choice.selected !== 'wrtc') throw new Error(TEXTS.unexpected);
+  const channel = await openDataChannel(ceremony, signals, destination.createWebRtcSession);
   const device = new Device();
   const presentation = { ...given, deviceName: given.deviceName ?? destination.defaultDeviceName };
   const introduction = { device, presentation, confirmKey, remoteNonce: offered.endpointNonce };
@@ -94,20 +89,6 @@ export async function runDestination(
   ceremony.show('complete');
   channel.send({ type: 'complete' });
   await ceremony.linger();
-}
-
-async function openChosenChannel(
-  ceremony: Ceremony,
-  signals: SignalExchange,
-  { createWebRtcSession }: DestinationDependencies,
-  host: WebSocketHost | undefined,
-): Promise<PairingChannel> {
-  const { payload: choice } = await signals.receive('transport-choice');
-  if (choice.selected === 'wrtc') return openDataChannel(ceremony, signals, createWebRtcSession);
-  if (!host?.urls.includes(choice.url)) throw new Error(TEXTS.unexpected);
-  signals.watchRoom();
-  const transport = await ceremony.wait(host.accepted);
-  return new PairingChannel(ceremony, transport, { transport: 'ws', transportBinding: choice.url });
 }
 
 function openCredentials(

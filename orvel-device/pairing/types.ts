@@ -49,8 +49,6 @@ export interface DestinationDependencies {
   /** Fails where credentials could not be stored: found out later, the other side has approved in vain. */
   assertCanInstall?(): Promise<void>;
   createWebRtcSession: CreateWebRtcSession;
-  /** Listens for the pairing's WebSocket, and takes it from whoever presents the token. */
-  hostWebSocket?(token: string): Promise<WebSocketHost>;
   /** Boots on the credentials without storing them. A failure has been undone already. */
   installCredentials(
     credentials: PairingCredentials,
@@ -58,11 +56,6 @@ export interface DestinationDependencies {
   ): Promise<CredentialInstall>;
   /** Lets the runtime dial the other device. Called just before the credentials are stored. */
   meetSource(source: DeviceInfo, reachability?: DeviceReachability): Promise<void>;
-}
-
-export interface WebSocketHost extends Resource {
-  urls: string[];
-  accepted: Promise<BinaryPeerTransport>;
 }
 
 export interface CredentialInstall {

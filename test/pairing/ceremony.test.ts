@@ -6,7 +6,12 @@ import { createServer } from 'node:http';
 import { createServer as createTcpServer } from 'node:net';
 import { after, before, type TestContext, test } from 'node:test';
 import { Server } from 'socket.io';
+import { Ceremony } from '../../orvel-device/pairing/ceremony';
+import { PairingChannel } from '../../orvel-device/pairing/channel';
+import { confirmPeer } from '../../orvel-device/pairing/confirm';
 import { DevicePairingController } from '../../orvel-device/pairing/controller';
+import { openRoom } from '../../orvel-device/pairing/rendezvous';
+import { SignalExchange } from '../../orvel-device/pairing/signal-exchange';
 import { connectToSignaller } from '../../orvel-device/pairing/signaller-link';
 import { TEXTS } from '../../orvel-device/pairing/texts';
 import type {
@@ -21,7 +26,7 @@ import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
 import { Device } from '../../sdk/device-links/device';
 import type { BinaryPeerTransport } from '../../sdk/device-links/transport';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
-import { parsePairingCode } from '../../sdk/pairing/code';
+import { formatPairingCode, generatePairingWords, parsePairingCode } from '../../sdk/pairing/code';
 import {
   DEVICE_PAIRING_WEBSOCKET_NAMESPACE,
   DEVICE_PAIRING_SIGNALING_EVENTS as EVENTS,
@@ -30,6 +35,7 @@ import {
 } from '../../sdk/pairing/constants';
 import type { PairingCredentials } from '../../sdk/pairing/credentials';
 import { startPairingPake } from '../../sdk/pairing/pake';
+import { derivePairingWebSocketToken } from '../../sdk/pairing/session-keys';
 import { PairingSignaller } from '../../sdk/pairing/signaller';
 import type { PairingSignal } from '../../sdk/pairing/signals';
 import { devicePairingStateSchema, type PairingPhase } from '../../sdk/pairing/state';
@@ -120,7 +126,7 @@ async function twoDevices(t: TestContext, setting: Setting = {}) {
     await destination.reach('complete');
     assert.deepEqual([installed, steps], [credentials, ['sealed', 'committed']]);
   }
-  return { source, destination, steps, port, showCode, meet, pair };
+  return { source, destination, signallers: dependencies, steps, port, showCode, meet, pair };
 }
 
 function side(t: TestContext, dependencies: PairingDependencies) {
@@ -218,26 +224,41 @@ test("devices that can only use relayed candidates pair through the service's TU
   assert.ok(relayedCount > 0);
 });
 
-test('a destination with a WebSocket of its own is reached there, without the sidecar', async (t) => {
+test('a destination that offers a WebSocket of its own is reached there, without the sidecar', async (t) => {
   const [deadPort, port] = [await freePort(), await freePort()];
-  const { pair } = await twoDevices(t, {
+  const { source, signallers } = await twoDevices(t, {
     source: { createWebRtcSession: () => assert.fail('No sidecar') },
-    destination: {
-      async hostWebSocket(token) {
-        const httpServer = createServer();
-        const server = new Server(httpServer, { serveClient: false });
-        const accepted = deferred<BinaryPeerTransport>();
-        server.of(DEVICE_PAIRING_WEBSOCKET_NAMESPACE).on('connection', (socket) => {
-          if (socket.handshake.auth.token === token)
-            accepted.resolve(wrapSocketIOAsBinaryPeer(socket));
-        });
-        await once(httpServer.listen(port, '127.0.0.1'), 'listening');
-        const urls = [deadPort, port].map((each) => `ws://127.0.0.1:${each}`);
-        return { urls, accepted: accepted.promise, dispose: () => void server.close() };
-      },
-    },
   });
-  await pair();
+  const ceremony = new Ceremony('destination', () => {});
+  t.after(() => ceremony.run(async () => {}));
+  const room = await openRoom(ceremony, signallers);
+  const code = { nameplate: room.nameplate, words: generatePairingWords() };
+  await source.controller.startSource(formatPairingCode(code.nameplate, code.words));
+  await room.link.events.take(); // the source has joined
+  const signals = new SignalExchange(ceremony, room);
+  const { confirmKey } = await signals.agreeOnKeys(code);
+
+  const httpServer = createServer();
+  const server = new Server(httpServer, { serveClient: false });
+  t.after(() => server.close());
+  const accepted = deferred<BinaryPeerTransport>();
+  server.of(DEVICE_PAIRING_WEBSOCKET_NAMESPACE).on('connection', (socket) => {
+    if (socket.handshake.auth.token === derivePairingWebSocketToken(confirmKey))
+      accepted.resolve(wrapSocketIOAsBinaryPeer(socket));
+  });
+  await once(httpServer.listen(port, '127.0.0.1'), 'listening');
+  const urls = [deadPort, port].map((each) => `ws://127.0.0.1:${each}`);
+  const { endpointNonce } = signals;
+  const payload = { endpointNonce, webrtc: true, websocket: { urls } };
+  signals.send({ kind: 'transport-options', payload });
+  const remoteNonce = (await signals.receive('transport-options')).payload.endpointNonce;
+  await signals.receive('transport-choice');
+
+  const identity = { transport: 'ws', transportBinding: urls[1]! } as const;
+  const channel = new PairingChannel(ceremony, await accepted.promise, identity);
+  const introduction = { device: new Device(), presentation: {}, confirmKey, remoteNonce };
+  await confirmPeer(ceremony, signals, channel, introduction);
+  await source.reach('waiting-for-approval');
 });
 
 test('an install that went wrong is rolled back, and never shown as a plain success', async (t) => {
