@@ -66,7 +66,7 @@ export class PackageBuild {
       changes.whenLive.catch(() => this.#earlyChanges.delete(table.name)); // a watch of its own says why
       this.#earlyChanges.set(table.name, changes);
     }
-    startQueue.add(() => {
+    startQueue(() => {
       const forget = () => this.#endEarlyChanges(); // nobody will ask for the rest
       this.supervisor.whenRunning().then(forget, forget);
       return this.supervisor.whenEvaluated();

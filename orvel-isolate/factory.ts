@@ -8,7 +8,7 @@ import type { IsolatedPackageRuntimeOptions } from '../sdk/package-runtime/runti
 import { DEFAULT_LIMITS, type IsolateLimits } from './limits';
 import { createLauncher, type LaunchOptions } from './process/launcher';
 import { IsolatedRuntime } from './runtime';
-import { StartQueue } from './start-queue';
+import { createStartQueue } from './start-queue';
 
 export interface IsolateOptions extends LaunchOptions {
   limits?: Partial<IsolateLimits>;
@@ -19,6 +19,6 @@ export function createIsolatedPackageRuntimeFactory(
 ): (options: IsolatedPackageRuntimeOptions) => IsolatedRuntime {
   const limits = { ...DEFAULT_LIMITS, ...isolateOptions.limits };
   const launch = createLauncher(isolateOptions, limits);
-  const startQueue = new StartQueue(limits);
+  const startQueue = createStartQueue(limits);
   return (options) => new IsolatedRuntime(options, { limits, launch, startQueue });
 }

@@ -1,30 +1,14 @@
+import { LimitedQueue } from '../sdk/util/limited-queue';
 import type { IsolateLimits } from './limits';
 
+export type StartQueue = ReturnType<typeof createStartQueue>;
+
 /** Starts the host's packages in the background, a few at a time, so that the machine stays usable. */
-export class StartQueue {
-  readonly #limits: IsolateLimits;
-  readonly #waiting: (() => Promise<unknown>)[] = [];
-  #opening?: NodeJS.Timeout;
-  #freeSlots = 0;
-
-  constructor(limits: IsolateLimits) {
-    this.#limits = limits;
-  }
-
-  /** A start reports its own failure. */
-  add(start: () => Promise<unknown>): void {
-    this.#waiting.push(start);
-    this.#opening ??= setTimeout(
-      () => this.#free(this.#limits.backgroundStartsAtOnce),
-      this.#limits.backgroundStartDelayMs,
-    ).unref();
-    this.#free(0);
-  }
-
-  #free(slots: number): void {
-    const starts = this.#waiting.splice(0, this.#freeSlots + slots);
-    this.#freeSlots += slots - starts.length;
-    const next = () => this.#free(1);
-    for (const start of starts) start().then(next, next);
-  }
+export function createStartQueue(limits: IsolateLimits) {
+  const starts = new LimitedQueue(limits.backgroundStartsAtOnce);
+  let opening: Promise<void> | undefined;
+  return (start: () => Promise<unknown>): void => {
+    opening ??= new Promise((open) => void setTimeout(open, limits.backgroundStartDelayMs).unref());
+    starts.run(() => opening!.then(start)).catch(() => {}); // a start reports its own failure
+  };
 }

@@ -1,5 +1,5 @@
 import type { IsolatedPackageHealth } from '../sdk/package-runtime/runtime';
-import { deferred } from '../sdk/util/deferred';
+import { unlessAborted } from '../sdk/util/abort';
 import { errorMessage } from '../sdk/util/errors';
 import { withTimeout } from '../sdk/util/timers';
 import type { IsolateLimits } from './limits';
@@ -41,14 +41,14 @@ interface Start {
 /** Keeps one worker running for one build of a package, and tells how it fares. */
 export class Supervisor {
   readonly #options: SupervisorOptions;
-  readonly #retirement = deferred();
+  readonly #retirement = new AbortController();
+  readonly #retired = this.#retirement.signal;
   #health: PackageHealth = { status: 'idle' };
   #start?: Start;
   /** The latest worker, from its launch on. */
   #worker?: WorkerProcess;
   #restartTimer?: NodeJS.Timeout;
   #failuresInARow = 0;
-  #isRetired = false;
 
   constructor(options: SupervisorOptions) {
     this.#options = options;
@@ -59,7 +59,7 @@ export class Supervisor {
   }
 
   get runningWorker(): WorkerProcess | undefined {
-    const isRunning = this.#health.status === 'running' && !this.#isRetired;
+    const isRunning = this.#health.status === 'running' && !this.#retired.aborted;
     return isRunning && !this.#worker?.endReason ? this.#worker : undefined;
   }
 
@@ -71,23 +71,22 @@ export class Supervisor {
   /** Starts a worker unless there is one, and gives it once its start hooks are over. */
   async whenRunning(): Promise<WorkerProcess | undefined> {
     await this.#ensureStart().settled;
-    this.#assertNotRetired();
+    this.#retired.throwIfAborted();
     return this.#worker;
   }
 
   /** Takes no more calls. Resolves when the worker has stopped. */
   async retire(): Promise<void> {
-    this.#isRetired = true;
-    this.#retirement.resolve();
+    this.#retirement.abort(new RetiredBuildError());
     clearTimeout(this.#restartTimer);
     await this.#worker?.stop();
   }
 
   #ensureStart(): Start {
-    this.#assertNotRetired();
+    this.#retired.throwIfAborted();
     if (this.#start) return this.#start;
     clearTimeout(this.#restartTimer);
-    const evaluated = this.#unlessRetired(this.#evaluate());
+    const evaluated = unlessAborted(this.#evaluate(), this.#retired);
     const settled = evaluated.then((begun) => this.#awaitStartHooks(begun));
     settled.catch((error) => this.#goDown(error));
     this.#start = { evaluated, settled };
@@ -101,7 +100,7 @@ export class Supervisor {
     const { worker, script } = launched;
     this.#worker = worker;
     try {
-      this.#assertNotRetired();
+      this.#retired.throwIfAborted();
       return { worker, ...(await worker.evaluate(script)) };
     } catch (error) {
       worker.kill(errorMessage(error));
@@ -114,13 +113,13 @@ export class Supervisor {
     const { worker, started } = begun;
     const { startTimeoutMs, steadyRunMs } = this.#options.limits;
     const running = { status: 'running', processId: worker.processId } as const;
-    await this.#unlessRetired(this.#options.activated);
+    await unlessAborted(this.#options.activated, this.#retired);
     try {
       const late = `The package's start hooks did not finish in ${startTimeoutMs} ms`;
-      await withTimeout(this.#unlessRetired(started), startTimeoutMs, late);
+      await withTimeout(unlessAborted(started, this.#retired), startTimeoutMs, late);
       this.#report(running);
     } catch (error) {
-      this.#assertNotRetired();
+      this.#retired.throwIfAborted();
       if (worker.endReason) throw worker.endReason;
       this.#report({ ...running, lastWorkerError: describe(error) });
       worker.killIfStuck();
@@ -134,7 +133,7 @@ export class Supervisor {
   }
 
   #goDown(error: unknown): void {
-    if (this.#isRetired) return;
+    if (this.#retired.aborted) return;
     this.#worker?.report(errorMessage(error)); // the next start clears it from the health
     this.#start = undefined;
     const { restartDelaysMs } = this.#options.limits;
@@ -144,21 +143,9 @@ export class Supervisor {
   }
 
   #report(health: PackageHealth): void {
-    if (this.#isRetired) return;
+    if (this.#retired.aborted) return;
     this.#health = health;
     this.#options.onHealthChange();
-  }
-
-  /** Waits for the work, but fails as soon as the build is replaced: its start may never end then. */
-  #unlessRetired<Result>(work: Promise<Result>): Promise<Result> {
-    return new Promise((resolve, reject) => {
-      work.then(resolve, reject);
-      void this.#retirement.promise.then(() => reject(new RetiredBuildError()));
-    });
-  }
-
-  #assertNotRetired(): void {
-    if (this.#isRetired) throw new RetiredBuildError();
   }
 }
 
