@@ -4,7 +4,6 @@ const MESSAGES_PER_TURN = 32;
 /** Handles one worker's messages in order, and so few at a time that the host gets on with its work. */
 export class Inbox {
   #waiting: (() => void)[] = [];
-  #handledCount = 0;
   #takenThisTurn = 0;
 
   add(handle: () => void): void {
@@ -14,28 +13,17 @@ export class Inbox {
 
   clear(): void {
     this.#waiting = [];
-    this.#handledCount = 0;
   }
 
   #handleSome(): void {
-    while (this.#takenThisTurn < MESSAGES_PER_TURN && this.#waiting.length > 0) {
+    for (const handle of this.#waiting.splice(0, MESSAGES_PER_TURN - this.#takenThisTurn)) {
       if (this.#takenThisTurn++ === 0) setImmediate(() => this.#beginTurn());
-      this.#take()();
+      handle();
     }
   }
 
   #beginTurn(): void {
     this.#takenThisTurn = 0;
     this.#handleSome();
-  }
-
-  /** Takes the first message that waits. `shift` would move every element of a long list each time. */
-  #take(): () => void {
-    const handle = this.#waiting[this.#handledCount++]!;
-    if (this.#handledCount * 2 >= this.#waiting.length) {
-      this.#waiting = this.#waiting.slice(this.#handledCount);
-      this.#handledCount = 0;
-    }
-    return handle;
   }
 }
