@@ -1,5 +1,4 @@
 import { copyValue } from '../util/copy-value';
-import { isFullDiskError } from '../util/errors';
 import { newid } from '../util/ids';
 import { savedConsole } from '../util/saved-console';
 import { isObject, toJSONString } from '../util/serial-json';
@@ -62,8 +61,7 @@ export class Logger {
     this.writeLog('warn', args);
   }
 
-  error(...given: unknown[]): void {
-    const args = given.map(withoutNeedlessStack);
+  error(...args: unknown[]): void {
     savedConsole.error(...args);
     this.writeLog('error', args);
   }
@@ -153,13 +151,5 @@ function fileNameOf(frame = ''): string | undefined {
 }
 
 function reportFailure(error: unknown): void {
-  savedConsole.error(
-    '[console-logger] Failed to write log to database:',
-    withoutNeedlessStack(error),
-  );
-}
-
-/** Drops the stack of a failure for a full disk: every write fails then, and where tells nobody anything. */
-function withoutNeedlessStack(value: unknown): unknown {
-  return value instanceof Error && isFullDiskError(value) ? 'the disk is full' : value;
+  savedConsole.error('[console-logger] Failed to write log to database:', error);
 }
