@@ -1,6 +1,8 @@
-import { onAbort } from '../../util/abort';
+import { unlessAborted } from '../../util/abort';
+import { deferred } from '../../util/deferred';
 import { Listeners } from '../../util/listeners';
 import { processState } from '../../util/process-slot';
+import { withTimeout } from '../../util/timers';
 import type { IContractTransport } from '../types';
 
 export type HostTransportListener = (transport: IContractTransport | undefined) => void;
@@ -56,18 +58,9 @@ export async function waitForHostContractTransport({
   const current = getHostContractTransport();
   if (current) return current;
 
-  const cleanUps: (() => void)[] = [];
-  try {
-    return await new Promise<IContractTransport>((resolve, reject) => {
-      cleanUps.push(subscribeHostContractTransport((next) => next && resolve(next)));
-      if (signal) cleanUps.push(onAbort(signal, () => reject(signal.reason)));
-      if (timeoutMs === undefined) return;
-      const timer = setTimeout(() => {
-        reject(new Error(`Timed out waiting for host contract transport after ${timeoutMs}ms`));
-      }, timeoutMs);
-      cleanUps.push(() => clearTimeout(timer));
-    });
-  } finally {
-    for (const cleanUp of cleanUps) cleanUp();
-  }
+  const { promise: next, resolve } = deferred<IContractTransport>();
+  const stop = subscribeHostContractTransport((transport) => transport && resolve(transport));
+  const late = `Timed out waiting for host contract transport after ${timeoutMs}ms`;
+  const inTime = timeoutMs === undefined ? next : withTimeout(next, timeoutMs, late);
+  return unlessAborted(inTime, ...(signal ? [signal] : [])).finally(stop);
 }
