@@ -2,29 +2,23 @@ import type { DataContext } from '../context/data-context';
 import { Packages } from '../data/packages/packages';
 import { errorMessage } from '../util/errors';
 import { memoizePromise } from '../util/memoize-promise';
-import type { PackageRuntimeStatus } from './runtime-state';
+import type { PackageLoader } from './package-loader';
 import { resolveDevicePackageVersion } from './version-resolver';
-
-export interface OnDemandHost {
-  dataContext: DataContext;
-  isLoaded(packageId: string): boolean;
-  isHeld(packageId: string): boolean;
-  statusOf(packageId: string): PackageRuntimeStatus | undefined;
-  loadsSettled(packageId: string): Promise<void>;
-}
 
 const FAILED_STATUSES: readonly unknown[] = ['failed', 'unavailable', 'unsupported'];
 
 /** Loads a package because a call names it. Callers share one load, which never fails. */
-export function createOnDemandLoader(host: OnDemandHost): (packageId: string) => Promise<void> {
-  const { dataContext } = host;
+export function createOnDemandLoader(
+  dataContext: DataContext,
+  loader: PackageLoader,
+): (packageId: string) => Promise<void> {
   /** The selections that failed to load: every call to a broken package would read and try it again. */
   const failedSelectionsByPackageId = new Map<string, string>();
 
   async function loadForCall(packageId: string): Promise<void> {
-    await host.loadsSettled(packageId);
+    await loader.loadsSettled(packageId);
     // A held package starts by itself once its contracts are provided.
-    if (host.isLoaded(packageId) || host.isHeld(packageId)) return;
+    if (loader.isIsolatedInstalled(packageId) || loader.requirements.isHeld(packageId)) return;
     const row = await Packages(dataContext).get(packageId);
     if (!row || row.disabled) return;
     const selection = row.activePackageVersionId ?? '';
@@ -32,9 +26,9 @@ export function createOnDemandLoader(host: OnDemandHost): (packageId: string) =>
     try {
       await resolveDevicePackageVersion(row, dataContext);
     } finally {
-      await host.loadsSettled(packageId);
-      if (host.isLoaded(packageId)) failedSelectionsByPackageId.delete(packageId);
-      else if (FAILED_STATUSES.includes(host.statusOf(packageId))) {
+      await loader.loadsSettled(packageId);
+      if (loader.isIsolatedInstalled(packageId)) failedSelectionsByPackageId.delete(packageId);
+      else if (FAILED_STATUSES.includes(loader.getPackageRuntimeState(packageId)?.status)) {
         failedSelectionsByPackageId.set(packageId, selection);
       }
     }

@@ -108,13 +108,7 @@ export class PackageLoader implements IPackageLoader {
       board: this.#board,
       turns: this.#turns,
     });
-    this.#loadForCall = createOnDemandLoader({
-      dataContext,
-      isLoaded: (packageId) => this.#running.get(packageId) !== undefined,
-      isHeld: (packageId) => this.requirements.isHeld(packageId),
-      statusOf: (packageId) => this.#board.get(packageId)?.status,
-      loadsSettled: (packageId) => this.loadsSettled(packageId),
-    });
+    this.#loadForCall = createOnDemandLoader(dataContext, this);
   }
 
   get catalogReady(): Promise<void> {

@@ -1,3 +1,4 @@
+import { resolverOfProvider } from '../contracts/catalog/describe';
 import {
   getContractResolver,
   notARegisteredProvider,
@@ -35,19 +36,14 @@ export function bindProvider(
 
 /** Whether anything answers the contract here. System contracts are registered also where their code is missing. */
 export function consumedContractServed(
-  registry: ContractRegistry,
+  contractRegistry: ContractRegistry,
   consumed: ConsumedContract,
   isReportedSatisfied: boolean,
 ): boolean {
   if (!isReportedSatisfied) return false;
-  if (registry.selectProvider(consumed)?.providerPackageId !== orvelSystemPackageId) return true;
-  const { contractId, version } =
-    registry.getProviderImplementation(
-      consumed.contractId,
-      consumed.version,
-      orvelSystemPackageId,
-    ) ?? consumed;
-  return getContractResolver(contractId, version, orvelSystemPackageId) !== undefined;
+  if (contractRegistry.selectProvider(consumed)?.providerPackageId !== orvelSystemPackageId)
+    return true;
+  return resolverOfProvider({ contractRegistry }, consumed, orvelSystemPackageId) !== undefined;
 }
 
 function bindBareResolver(

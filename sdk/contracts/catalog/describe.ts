@@ -84,7 +84,7 @@ export function hasImplementation(
 
 /** The resolver of a provider that runs in this process. */
 export function resolverOfProvider(
-  { contractRegistry }: IPackageLoader,
+  { contractRegistry }: Pick<IPackageLoader, 'contractRegistry'>,
   { contractId, version }: ContractVersion,
   packageId: string,
 ): ContractResolver | undefined {
