@@ -14,10 +14,10 @@ test('where a tool takes any value, only the tags of bytes and dates are no text
   assert.deepEqual(readPlainTexts(fields, { note: { given } }), { note: { given: read } });
 });
 
-test('a date is read wherever one is declared, and left to the host to refuse if it lacks a year', () => {
+test('a date is read wherever one is declared, and left to the host to refuse if it is unclear', () => {
   const days = { name: 'days', type: 'Date' as const, isArray: true };
   const plan = { name: 'plan', type: 'object' as const, fields: [days] };
-  const given = ['31 December 2026 UTC', '2026-12-31', '31 December', '01/03', 'soon'];
+  const given = ['31 December 2026 UTC', '2026-12-31', '31 December', '3/1/2027', 'soon'];
   const read = [new Date('2026-12-31'), new Date('2026-12-31'), ...given.slice(2)];
   assert.deepEqual(readPlainTexts([plan], { plan: { days: given } }), { plan: { days: read } });
 });

@@ -186,19 +186,19 @@ test('the argument check converts a copy and names every problem', () => {
   );
 });
 
-test('a date without a year is refused, and not taken for a day of 2001', () => {
+test('a date without a year, or whose month two countries read differently, is refused', () => {
   const check = (input: object) =>
     checkToolArguments([fieldOf('at', { type: 'Date' })], input, 't');
   for (const text of [
     ...['31 December', '1 March', '01 March', 'March 01', '12-31', '01/03', '01', '3'],
-    ...['Thu, 1 Mar 10:00 +0100', '1 January GMT'],
+    ...['Thu, 1 Mar 10:00 +0100', '1 January GMT', '3/1/2001', '03.01.2001 09:00', '03/01/01'],
   ]) {
-    const message = 'Tool argument validation failed for t: at: The date needs a year';
+    const message = 'Tool argument validation failed for t: at: Write the date as in 2027-01-31';
     assert.throws(() => check({ at: text }), { message }, text);
   }
   for (const text of [
-    ...['2001-03-01T00:00', '1 March 2001', 'Mar 1, 2001', '3/1/2001', '1 Mar 01', '03/01/01'],
-    ...['March 2001', String(new Date(2001, 2))],
+    ...['2001-03-01T00:00', '2001/3/1', '1 March 2001', 'Mar 1, 2001', '1 Mar 01', 'March 2001'],
+    String(new Date(2001, 2)),
   ]) {
     assert.deepEqual(check({ at: text }), { at: new Date(2001, 2) }, text);
   }

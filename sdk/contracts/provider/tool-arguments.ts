@@ -32,7 +32,7 @@ export function checkRecord(
     const value = copy[name];
     if (type !== FieldType.Date || isArray || typeof value !== 'string') continue;
     const date = dateFromText(value);
-    if (!date) throw refusal(`${name}: The date needs a year`);
+    if (!date) throw refusal(`${name}: Write the date as in 2027-01-31`);
     copy[name] = date;
   }
 
