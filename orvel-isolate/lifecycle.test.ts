@@ -372,3 +372,15 @@ test('a privileged package has the machine and the given PATH, but none of the h
   );
   await assert.rejects(caller.run('leave'), /ended with exit code 3: last words/);
 });
+
+test('a package tells days and hours as its user reads them', async (t) => {
+  Object.assign(process.env, { TZ: 'Asia/Tehran', LC_ALL: 'de_DE.UTF-8' });
+  const isolate = await open(t);
+  const format = { dateStyle: 'short', timeStyle: 'short' } as const;
+  const caller = await isolate.load(
+    guestPackage({
+      tools: { tell: (options) => new Intl.DateTimeFormat(undefined, options).format(0) },
+    }),
+  );
+  assert.equal(await caller.run('tell', format), '01.01.70, 03:30');
+});

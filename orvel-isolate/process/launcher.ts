@@ -32,7 +32,9 @@ export function createLauncher(options: LaunchOptions, limits: IsolateLimits): L
       return startProcess(privilegedScript, [], await privilegedEnvironment(options));
     }
     sandboxScript ??= await readFile(options.workerScriptPath ?? defaultScriptPath(), 'utf8');
-    return startProcess(`${confinement}\n${sandboxScript}`, sandboxFlags(limits), {});
+    const { TZ, LC_ALL, LANG } = process.env; // the user's hours and dates, in a reminder say
+    const env = { TZ, LC_ALL, LANG };
+    return startProcess(`${confinement}\n${sandboxScript}`, sandboxFlags(limits), env);
   };
 }
 
