@@ -3,6 +3,7 @@ import { createTransport, type Transporter } from 'nodemailer';
 import { z } from 'zod';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { errorMessage, Refusal } from '../../sdk/util/errors';
+import { withPlainDigits } from '../../sdk/util/text';
 import { rateLimit } from '../rate-limit';
 import { type Environment, parseSettings, type Settings } from '../settings';
 
@@ -90,7 +91,7 @@ export class MailedCodes {
   redeem(subject: CodeSubject, given: string): void {
     const code = this.#waitingCode(subject);
     if (!code) throw new Refusal('No code is waiting, or it has expired. Ask for a new one.');
-    if (withoutSpaces(given) !== withoutSpaces(code)) throw new Refusal('That code is not right');
+    if (digitsOf(given) !== digitsOf(code)) throw new Refusal('That code is not right');
     this.#codesBySubject.delete(subjectToText(subject));
   }
 
@@ -105,8 +106,8 @@ function newCode(): string {
   return Array.from({ length: 4 }, () => String(randomInt(10_000)).padStart(4, '0')).join(' ');
 }
 
-function withoutSpaces(code: string): string {
-  return code.replace(/\s/g, '');
+function digitsOf(code: string): string {
+  return withPlainDigits(code).replace(/\D/g, '');
 }
 
 function subjectToText({ purpose, userId, email }: CodeSubject): string {

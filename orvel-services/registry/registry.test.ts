@@ -167,7 +167,8 @@ test("a stranger can neither use up nor spoil the codes of the key's holder", as
   );
   await cloud.call(calls.EMAIL_SESSION_START_CALL, byOwner());
   for (let tries = 0; tries < 6; tries++) await assert.rejects(redeem('guess'));
-  await cloud.call(calls.EMAIL_SESSION_FINISH_CALL, { ...byOwner(), code: mail.codeFor(email) });
+  const typed = mail.codeFor(email).replace(/\d/g, (digit) => '۰۱۲۳۴۵۶۷۸۹'.charAt(Number(digit)));
+  await cloud.call(calls.EMAIL_SESSION_FINISH_CALL, { ...byOwner(), code: typed });
 });
 
 test('the mailbox alone changes no anchors, and recovers only a few times a day', async (t) => {

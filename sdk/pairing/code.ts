@@ -1,4 +1,5 @@
 import { randomBytes } from '../util/random-bytes';
+import { withPlainDigits } from '../util/text';
 import { DEVICE_PAIRING_MAX_NAMEPLATE } from './constants';
 import { PGP_EVEN_WORDS, PGP_ODD_WORDS } from './words';
 
@@ -40,7 +41,7 @@ export function parsePairingCode(text: string): PairingCode {
 }
 
 export function splitPairingCode(text: string): string[] {
-  return text
+  return withPlainDigits(text)
     .toLowerCase()
     .split(/[\s-]+/)
     .filter(Boolean);

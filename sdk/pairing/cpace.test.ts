@@ -91,10 +91,12 @@ test('two devices get the same keys only from the same words, room and origin', 
 });
 
 test('a code is read as people type it, and its first fault is named', () => {
-  assert.deepEqual(parsePairingCode('  0042  Aardvark - ADROITNESS\tabsurd-'), {
-    nameplate: 42,
-    words: ['aardvark', 'adroitness', 'absurd'],
-  });
+  for (const number of ['0042', '۴۲', '٤٢', '४२', '４２']) {
+    assert.deepEqual(parsePairingCode(`  ${number}  Aardvark - ADROITNESS\tabsurd-`), {
+      nameplate: 42,
+      words: ['aardvark', 'adroitness', 'absurd'],
+    });
+  }
   for (const [text, message] of [
     ['7-aardvark-adroitness', /must be a number followed by three words/],
     ['7-aardvark-adroitness-absurd-absurd', /must be a number followed by three words/],

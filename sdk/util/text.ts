@@ -31,3 +31,13 @@ export function isFilledText(value: unknown): value is string {
 export function countOf(count: number, singular: string, plural = `${singular}s`): string {
   return `${count} ${count === 1 ? singular : plural}`;
 }
+
+/** Writes the digits of every script as "0" to "9": a Persian keyboard types "۷". */
+export function withPlainDigits(text: string): string {
+  const isDigit = (codePoint: number) => /\p{Nd}/u.test(String.fromCodePoint(codePoint));
+  return text.replace(/\p{Nd}/gu, (digit) => {
+    let value = 0; // a script's ten digits follow each other
+    while (isDigit(Number(digit.codePointAt(0)) - value - 1)) value += 1;
+    return String(value % 10);
+  });
+}
