@@ -68,6 +68,9 @@ test('any name gives a usable folder name and a literal that the sandbox takes',
     ['My Package', /^my-package$/],
     ['../myList!', /^my-list$/],
     ['Список дел', /^список-дел$/],
+    ['План 2', /^план-2$/], // another folder than that of "Список 2"
+    ['दिन', /^दिन$/],
+    ['❤️', /^package-\w{25}$/],
     ['!!!', /^package-\w{25}$/],
     ['a'.repeat(300), /^a{50}-\w+$/],
   ] as const) {

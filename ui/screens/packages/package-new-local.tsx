@@ -56,8 +56,8 @@ async function create(name: string): Promise<void> {
   if (localPath) await openInEditorOnHost(localPath);
 }
 
-/** The folder for a new package. None for a name without ASCII letters or digits: the host then names it. */
+/** The folder for a new package. None for a name in other letters than ASCII's: the host then names it. */
 function defaultLocation(name: string): string | undefined {
-  const words = name.replace(/[^a-zA-Z0-9]+/g, ' ').trim();
+  const words = /\P{ASCII}/u.test(name) ? '' : name.replace(/[^a-zA-Z0-9]+/g, ' ').trim();
   return words ? `${packagesRootDir}/${camelCaseToHyphens(words)}` : undefined;
 }
