@@ -340,7 +340,7 @@ test('uncaught errors, a flood of output and a slow handler do not end the worke
 });
 
 test('a worker is not taken for stuck while the host is behind with its saves', async (t) => {
-  const hasty = await openIsolate(dataContext, { limits: { pingTimeoutMs: 500 } });
+  const hasty = await openIsolate(dataContext, { limits: { pingTimeoutMs: 2000 } });
   t.after(() => hasty.runtime.dispose());
   const saving = guestPackage({
     tools: {

@@ -103,8 +103,9 @@ export class WorkerProcess {
   #unreadBytes = 0;
   /** The length of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
   #unhandledChars = 0;
-  /** The ping whose answer shows that the worker is not stuck. */
-  #openPingId?: string;
+  #isPinged = false;
+  /** The worker has called the host, or answered it, since the last ping. */
+  #isBusy = false;
   #isDisposing = false;
 
   constructor(child: ChildProcess, options: WorkerOptions) {
@@ -194,17 +195,23 @@ export class WorkerProcess {
 
   /** Ends the worker after a missed deadline if it is in an endless loop. One with a slow handler is left alone. */
   killIfStuck(): void {
-    if (this.#openPingId) return;
-    this.#openPingId = nextIsolationRequestId();
+    if (this.#isPinged) return;
+    this.#isPinged = true;
+    this.#isBusy = false;
     withTimeout(
-      this.#ping(this.#openPingId),
+      this.#ping(),
       this.#options.limits.pingTimeoutMs,
       'The package stopped responding',
     ).then(
       () => {
-        this.#openPingId = undefined;
+        this.#isPinged = false;
       },
-      (error) => this.kill(errorMessage(error)),
+      (error) => {
+        this.#isPinged = false;
+        // The answer may wait behind thousands of saves, on a machine that has no time for either.
+        if (this.#isBusy) this.killIfStuck();
+        else this.kill(errorMessage(error));
+      },
     );
   }
 
@@ -230,8 +237,8 @@ export class WorkerProcess {
     for (const id of this.#requestsById.keys()) this.#close(id)?.reject(this.#endReason);
   }
 
-  #ping(id = nextIsolationRequestId()): Promise<unknown> {
-    return this.#request({ v, kind: 'ping', id });
+  #ping(): Promise<unknown> {
+    return this.#request({ v, kind: 'ping', id: nextIsolationRequestId() });
   }
 
   #request(envelope: EnvelopeOf<'eval' | 'ping' | 'dispose'>): Promise<WireValue> {
@@ -293,10 +300,7 @@ export class WorkerProcess {
   }
 
   #admit(envelope: IsolationEnvelope): void {
-    if (envelope.kind === 'response' && envelope.id === this.#openPingId) {
-      this.#handle(envelope); // before thousands of saves that wait for the host
-      return;
-    }
+    if (envelope.kind !== 'output') this.#isBusy = true; // a stuck loop can still print
     const chars = roughCharsOf(envelope) + ENVELOPE_SIZE;
     this.#unhandledChars += chars;
     if (this.#unhandledChars > this.#options.limits.maxUnhandledChars) {
