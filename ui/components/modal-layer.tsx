@@ -1,19 +1,33 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  type KeyboardEvent as ElementKeyboardEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { createPortal } from 'react-dom';
 import { useInertSiblings } from '../base/hooks/use-inert-siblings';
 import { useLatest } from '../base/hooks/use-latest';
+import { stepFocus } from '../base/step-focus';
 import { useIsTabActive } from '../navigation/tabs/tab-context';
 
-export interface ModalLayerProps {
-  label: string;
-  maxWidthPx: number;
-  /** Called by a click beside the panel. */
+/** All other properties are the panel's. */
+export interface ModalLayerProps extends ComponentProps<'div'> {
+  layerClassName?: string;
+  /** Called by Escape, and by a press beside the panel. */
   onClose(): void;
-  children: ReactNode;
+  /** Takes the focus at the end, if what had it before is gone. */
+  fallbackFocusRef?: RefObject<HTMLElement | null>;
 }
 
 /** A dialog over the dimmed window. It keeps the keyboard, and gives the focus back as it goes. */
-export function ModalLayer({ label, maxWidthPx, onClose, children }: ModalLayerProps) {
+export function ModalLayer({
+  layerClassName = 'orvel-modal-layer',
+  onClose,
+  fallbackFocusRef,
+  ...panel
+}: ModalLayerProps) {
   const layer = useRef<HTMLDivElement>(null);
   const [opener] = useState(document.activeElement);
   const isOnShow = useIsTabActive();
@@ -25,28 +39,47 @@ export function ModalLayer({ label, maxWidthPx, onClose, children }: ModalLayerP
     if (!isOnShow) latestOnClose.current();
   }, [isOnShow, latestOnClose]);
 
+  // Listens on the document: a button that is disabled under the focus leaves it outside the dialog.
+  useEffect(() => {
+    function closeOnEscape({ key, isComposing, target }: KeyboardEvent): void {
+      const isTextEditing = isComposing || target instanceof HTMLTextAreaElement;
+      if (key === 'Escape' && !isTextEditing) latestOnClose.current();
+    }
+    document.addEventListener('keydown', closeOnEscape);
+    return () => document.removeEventListener('keydown', closeOnEscape);
+  }, [latestOnClose]);
+
   useEffect(
     () => () => {
-      const isFocusLost = document.activeElement === document.body;
-      if (isFocusLost && opener instanceof HTMLElement) opener.focus();
+      if (document.activeElement !== document.body) return;
+      const isThere = opener instanceof HTMLElement && opener.isConnected;
+      (isThere && opener !== document.body ? opener : fallbackFocusRef?.current)?.focus();
     },
-    [opener],
+    [opener, fallbackFocusRef],
   );
 
   return createPortal(
-    <div ref={layer} className="orvel-modal-layer">
-      <div className="position-fixed top-0 bottom-0 start-0 end-0" onClick={onClose} aria-hidden />
-      <div
-        className="orvel-modal-panel orvel-surface"
-        style={{ maxWidth: maxWidthPx }}
-        role="dialog"
-        aria-modal
-        aria-label={label}
-      >
-        {children}
-      </div>
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same
+    <div
+      ref={layer}
+      className={layerClassName}
+      onMouseDown={(event) => {
+        if (event.target !== event.currentTarget) return;
+        event.preventDefault(); // or the press would take the focus that we give back
+        onClose();
+      }}
+    >
+      <div className="orvel-modal-panel orvel-surface" role="dialog" aria-modal {...panel} />
     </div>,
     // The body would be too much: its other children, which become inert, include the menu bar.
     document.getElementById('appContainer') ?? document.body,
   );
+}
+
+/** Keeps Tab among the buttons of a dialog that has no other controls. */
+export function cycleButtons(event: ElementKeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Tab' || event.ctrlKey) return;
+  event.preventDefault();
+  const buttons = event.currentTarget.querySelectorAll<HTMLElement>('button:enabled');
+  stepFocus(buttons, event.shiftKey ? -1 : 1);
 }

@@ -6,7 +6,7 @@ import { useTool } from '../../base/hooks/use-tool';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
-import { AppsDialog } from './apps-dialog';
+import { cycleButtons, ModalLayer } from '../../components/modal-layer';
 import { AddAction, OfferRow } from './offer-row';
 import { groupBySource, mayAdd, packageToAddDisplay } from './packages-to-add';
 
@@ -77,12 +77,12 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
   }
 
   return (
-    <AppsDialog
-      backdropClassName={classNames('orvel-get-apps-backdrop', isMobile && 'orvel-get-apps-phone')}
+    <ModalLayer
+      layerClassName={classNames('orvel-get-apps-backdrop', isMobile && 'orvel-get-apps-phone')}
       className="orvel-get-apps"
       aria-labelledby={titleId}
-      onDismiss={onClose}
-      initialFocusRef={closeButton}
+      onClose={onClose}
+      onKeyDown={cycleButtons}
       fallbackFocusRef={props.fallbackFocusRef}
     >
       <div className="orvel-get-apps-grabber" />
@@ -92,6 +92,8 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
         </h2>
         <button
           ref={closeButton}
+          // biome-ignore lint/a11y/noAutofocus: the sheet covers the button that had the focus
+          autoFocus
           type="button"
           className="orvel-get-apps-close"
           aria-label="Close"
@@ -109,7 +111,7 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
         )}
         {list()}
       </div>
-    </AppsDialog>
+    </ModalLayer>
   );
 }
 

@@ -1,10 +1,10 @@
-import { useId, useRef } from 'react';
+import { useId } from 'react';
 import { useTool } from '../../base/hooks/use-tool';
 import { isRepeatedClick } from '../../base/repeated-click';
 import { ErrorAlert } from '../../components/error-alert';
+import { cycleButtons, ModalLayer } from '../../components/modal-layer';
 import type { AppCatalogEntry } from '../../navigation/apps/app-catalog';
 import { AppIcon } from './app-icon';
-import { AppsDialog } from './apps-dialog';
 
 export interface RemoveAppDialogProps {
   entry: AppCatalogEntry;
@@ -18,18 +18,17 @@ export interface RemoveAppDialogProps {
 export function RemoveAppDialog(props: RemoveAppDialogProps) {
   const { entry, otherApps, groupName, onCancel } = props;
   const id = useId();
-  const cancelButton = useRef<HTMLButtonElement>(null);
   const { pending, error, run } = useTool(props.onConfirm);
   const name = otherApps.length > 0 ? entry.packageName : entry.displayName;
 
   return (
-    <AppsDialog
-      backdropClassName="orvel-apps-dialog-backdrop"
+    <ModalLayer
+      layerClassName="orvel-apps-dialog-backdrop"
       className="orvel-apps-dialog text-break"
       aria-labelledby={`${id}-title`}
       aria-describedby={`${id}-text`}
-      onDismiss={() => pending || onCancel()}
-      initialFocusRef={cancelButton}
+      onClose={() => pending || onCancel()}
+      onKeyDown={cycleButtons}
     >
       <div className="orvel-apps-dialog-head">
         <AppIcon look={entry} />
@@ -44,7 +43,8 @@ export function RemoveAppDialog(props: RemoveAppDialogProps) {
       <ErrorAlert text={error?.message ?? ''} />
       <div className="orvel-apps-dialog-actions">
         <button
-          ref={cancelButton}
+          // biome-ignore lint/a11y/noAutofocus: the menu that had the focus has gone
+          autoFocus
           type="button"
           className="btn orvel-apps-ghost"
           disabled={pending}
@@ -61,7 +61,7 @@ export function RemoveAppDialog(props: RemoveAppDialogProps) {
           {pending ? 'Removing…' : 'Remove'}
         </button>
       </div>
-    </AppsDialog>
+    </ModalLayer>
   );
 }
 

@@ -31,10 +31,9 @@ export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTable
   }
 
   return (
-    <ModalLayer label="Delete Table" maxWidthPx={480} onClose={onClose}>
+    <ModalLayer aria-label="Delete Table" style={{ maxWidth: 480 }} onClose={onClose}>
       <BusyForm isBusy={isBusy} onSubmit={() => run(deleteTable)}>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of its controls */}
-        <div className="p-3 text-break" onKeyDown={({ key }) => key === 'Escape' && onClose()}>
+        <div className="p-3 text-break">
           <div className="d-flex align-items-center justify-content-between mb-3">
             <h2 className="h5 mb-0">Delete Table</h2>
             <button type="button" className="btn-close" aria-label="Close" onClick={onClose} />

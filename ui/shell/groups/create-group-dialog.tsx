@@ -60,9 +60,7 @@ function Dialog() {
     }
   }
 
-  function handleKey(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing) return; // both keys belong to the input method then
-    if (event.key === 'Escape') close();
+  function submitByPlainEnter(event: KeyboardEvent): void {
     if (event.key === 'Enter' && event.shiftKey) event.preventDefault();
   }
 
@@ -79,7 +77,7 @@ function Dialog() {
   });
 
   return (
-    <ModalLayer label={TITLE} maxWidthPx={500} onClose={close}>
+    <ModalLayer aria-label={TITLE} style={{ maxWidth: 500 }} onClose={close}>
       <div className="d-flex align-items-center gap-2 px-4 py-3 border-bottom">
         <Icon name={DEFAULT_GROUP_ICON} className="text-body-secondary" />
         <h2 className="h6 fw-semibold m-0">{TITLE}</h2>
@@ -103,7 +101,7 @@ function Dialog() {
             autoFocus
             placeholder="Enter group name"
             maxLength={GROUP_NAME_MAX_LENGTH}
-            onKeyDown={handleKey}
+            onKeyDown={submitByPlainEnter}
           />
           <p className="form-text">
             {name.length}/{GROUP_NAME_MAX_LENGTH} characters
@@ -120,7 +118,7 @@ function Dialog() {
               {...field('iconClassName')}
               placeholder={DEFAULT_GROUP_ICON}
               spellCheck={false}
-              onKeyDown={handleKey}
+              onKeyDown={submitByPlainEnter}
             />
           </div>
           <p className="form-text">

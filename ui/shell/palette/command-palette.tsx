@@ -49,7 +49,11 @@ function Palette() {
   }, [rows, highlight]);
 
   return (
-    <ModalLayer label="Command palette" maxWidthPx={600} onClose={closeCommandPalette}>
+    <ModalLayer
+      aria-label="Command palette"
+      style={{ maxWidth: 600 }}
+      onClose={closeCommandPalette}
+    >
       <div className="orvel-palette-search">
         <Icon name="bi-search" />
         <input

@@ -25,16 +25,10 @@ export function DetailsModal({
 }: DetailsModalProps) {
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => body.current?.focus(), []);
-  useEffect(() => {
-    // Listens on the window, since a button that is disabled while it works drops the focus.
-    const closeOnEscape = (event: KeyboardEvent) => event.key === 'Escape' && onClose();
-    window.addEventListener('keydown', closeOnEscape);
-    return () => window.removeEventListener('keydown', closeOnEscape);
-  }, [onClose]);
 
   const heading = isLoading ? 'Loading...' : title;
   return (
-    <ModalLayer label={heading} maxWidthPx={900} onClose={onClose}>
+    <ModalLayer aria-label={heading} style={{ maxWidth: 900 }} onClose={onClose}>
       <div className="d-flex align-items-center gap-3 p-3 border-bottom">
         <div className="me-auto text-break">
           <h2 className="h5 mb-0">{heading}</h2>
