@@ -5,11 +5,7 @@ import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members
 import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
-import {
-  noteUserTrustLevel,
-  readTrustLevels,
-  readTrustLevelsIfPossible,
-} from '../../../sdk/data/users/trust-levels';
+import { noteUserTrustLevel, readTrustLevels } from '../../../sdk/data/users/trust-levels';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 
@@ -127,18 +123,9 @@ async function bringIntoGroup(
 /** Gives those whom the group has not rated the user's own trust in them, or else that of another group. */
 async function fillInTrust({ userContext }: DataContext, users: UserLookupResult[]): Promise<void> {
   if (users.length === 0) return;
-  const [ownLevelOf, ...groupLevelsOf] = await Promise.all([
-    readTrustLevels(userContext.userDataContext),
-    ...[...userContext.groupDataContexts.values()].map(readTrustLevelsIfPossible),
-  ]);
-  const undecidedById = new Map<string, UserLookupResult>();
-  for (const user of users) {
-    user.trustLevel = ownLevelOf(user.userId);
-    const isRated = groupLevelsOf.some((levelOf) => levelOf(user.userId) !== TrustLevel.Unknown);
-    if (user.trustLevel === TrustLevel.Unknown && isRated) undecidedById.set(user.userId, user);
-  }
-  if (undecidedById.size === 0) return;
-  const answers = usersCursor({ userId: { $in: [...undecidedById.keys()] } });
+  const usersById = new Map(users.map((user) => [user.userId, user]));
+  const options = { currentDataContext: userContext.userDataContext };
+  const answers = usersCursor({ userId: { $in: [...usersById.keys()] } }, options);
   for await (const { userId, trustLevel } of answers)
-    undecidedById.get(userId)!.trustLevel = trustLevel;
+    usersById.get(userId)!.trustLevel = trustLevel;
 }
