@@ -1,6 +1,6 @@
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { afterClosingPalette, registerCommand } from './commands';
-import { variableWriter } from './variable-writer';
 
 /** The frames that the window can have. The shell gives each its component. */
 export const LAYOUT_CHOICES = [
@@ -31,10 +31,8 @@ export const selectedRootLayoutId = deviceVar<string>('rootLayout:selectedId', {
   defaultValue: DEFAULT_ROOT_LAYOUT_ID,
 });
 
-const changeLayout = variableWriter(selectedRootLayoutId);
-
 export function setRootLayout(id: string): void {
-  changeLayout(() => id);
+  updateVariable(selectedRootLayoutId, () => id).catch(() => {}); // the variable has logged why
 }
 
 export function registerLayoutCommands(): void {

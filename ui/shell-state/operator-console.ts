@@ -1,8 +1,8 @@
 // The state of the operator console. It exists in every layout, though only one shows the panel.
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { useObservable } from '../base/hooks/use-observable';
 import { afterClosingPalette, registerCommand } from './commands';
-import { variableWriter } from './variable-writer';
 
 export type ConsoleDock = 'bottom' | 'left' | 'right';
 
@@ -27,7 +27,6 @@ export const operatorConsolePanel = deviceVar('operatorConsole:panel', {
   defaultValue: DEFAULT_CONSOLE_PANEL_STATE,
 });
 
-const changePanel = variableWriter(operatorConsolePanel);
 let isInitialized = false;
 
 export function useConsolePanelState(): ConsolePanelState {
@@ -35,37 +34,33 @@ export function useConsolePanelState(): ConsolePanelState {
 }
 
 export function toggleConsole(): void {
-  changePanel((state) => ({
-    ...DEFAULT_CONSOLE_PANEL_STATE,
-    ...state,
-    expanded: !state?.expanded,
-  }));
+  overlay(({ expanded }) => ({ expanded: !expanded }));
 }
 
 export function openConsole(): void {
-  overlay({ expanded: true });
+  overlay(() => ({ expanded: true }));
 }
 
 export function closeConsole(): void {
-  overlay({ expanded: false });
+  overlay(() => ({ expanded: false }));
 }
 
 export function setConsoleDock(dock: ConsoleDock): void {
-  overlay({ dock });
+  overlay(() => ({ dock }));
 }
 
 export function setConsoleMaximized(maximized: boolean): void {
-  overlay({ maximized });
+  overlay(() => ({ maximized }));
 }
 
 export function setConsoleSize({
   bottomHeight,
   sideWidth,
 }: Partial<Pick<ConsolePanelState, 'bottomHeight' | 'sideWidth'>>): void {
-  overlay({
-    ...(bottomHeight !== undefined && { bottomHeight }),
-    ...(sideWidth !== undefined && { sideWidth }),
-  });
+  overlay((state) => ({
+    bottomHeight: bottomHeight ?? state.bottomHeight,
+    sideWidth: sideWidth ?? state.sideWidth,
+  }));
 }
 
 /** Installs the console's key and its command, once. */
@@ -89,6 +84,9 @@ export function initializeOperatorConsole(): void {
   });
 }
 
-function overlay(fields: Partial<ConsolePanelState>): void {
-  changePanel((state) => ({ ...DEFAULT_CONSOLE_PANEL_STATE, ...state, ...fields }));
+function overlay(fieldsOf: (state: ConsolePanelState) => Partial<ConsolePanelState>): void {
+  updateVariable(operatorConsolePanel, (stored) => {
+    const state = { ...DEFAULT_CONSOLE_PANEL_STATE, ...stored };
+    return { ...state, ...fieldsOf(state) };
+  }).catch(() => {}); // the variable has logged why
 }
