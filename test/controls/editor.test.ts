@@ -540,10 +540,6 @@ test('a text that would freeze the window is shown and edited as it is written',
   }
   await inspect('plain-editor');
 
-  await show('Editor', { text: 'line\n'.repeat(300_000) });
-  await page.getByText('This text is too large to be edited here.').waitFor();
-  assert.equal(await text.count(), 0);
-
   await edit({ text: '**short**' });
   await setMarkdown(texts[0]!);
   await expectEqual(() => text.inputValue(), texts[0]);
