@@ -296,8 +296,7 @@ test('a hostile row neither covers nor floods the list, and a Reader is told tha
   };
   await founder.call('saveValueType', row, groupId);
 
-  const refusal =
-    'failed: Write not authorized: PeerTypes: you cannot change anything in this group';
+  const refusal = 'failed: You cannot change anything in this group.';
   await app.goTo('peer-types');
   await app.see('tea … (4000 characters)');
   await create('value type', 'mine');

@@ -14,6 +14,10 @@ const SENTENCES: [RegExp, string][] = [
     /Permission denied: Tool requires [^,]+, but the current user has [^(]+\(\d+\)\./,
     'You have no role in this group that allows it.',
   ],
+  [
+    /Write not authorized: \S+ \S+ isn't a Writer in the group/,
+    'You cannot change anything in this group.',
+  ],
   [/UNIQUE constraint failed: PersistentVars\.name/, 'There is already a variable with this name.'],
   // An app's own files have names that nobody has given.
   [

@@ -83,11 +83,16 @@ export function watchVersions(packageId: string, onChange: () => void) {
 }
 
 /** Whether the user may choose versions for everybody in the active store. False when it cannot be told. */
-export async function isGroupAdmin(): Promise<boolean> {
+export function isGroupAdmin(): Promise<boolean> {
+  return hasRole(GroupMemberRole.Admin);
+}
+
+/** Whether the user has at least this role in the active store. False when it cannot be told. */
+export async function hasRole(role: GroupMemberRole): Promise<boolean> {
   try {
     const userContext = await getUserContext();
     const { dataContextId } = userContext.defaultDataContext();
-    return (await getUserRole(dataContextId, userContext.userId)) >= GroupMemberRole.Admin;
+    return (await getUserRole(dataContextId, userContext.userId)) >= role;
   } catch {
     return false;
   }

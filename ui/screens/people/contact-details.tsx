@@ -14,7 +14,7 @@ import { Tabs } from '../../components/tabs';
 import { TextField } from '../../components/text-field';
 import { TrustLevelDropdown } from '../../components/trust-level';
 import { AccountScreen } from '../account/account-screen';
-import { openDoc } from '../records/record-saving';
+import { openDoc } from '../records/open-doc';
 
 interface Contact {
   doc: EditableDoc<User>;

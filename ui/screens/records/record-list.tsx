@@ -5,7 +5,6 @@ import { alertingFailure } from '../../base/alerting-failure';
 import { ListScreen } from '../../components/lists/list-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { RecordRow } from './record-row';
-import { assertMayWrite } from './record-saving';
 
 /** A row that people name and describe, such as a value type or a variable. */
 export interface NamedRow extends Row {
@@ -48,7 +47,6 @@ export function RecordList<T extends NamedRow>(props: RecordListProps<T>) {
     newRow &&
     ((text: string) =>
       alertingFailure('Save failed', async () => {
-        await assertMayWrite(table);
         const row = await table.save(await newRow(text.replace(/\s+/g, '_')));
         mainContentPath(pathOf(row));
       }));

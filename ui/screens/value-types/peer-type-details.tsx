@@ -2,12 +2,13 @@ import { useId } from 'react';
 import { type PeerType, PeerTypes } from '../../../sdk/data/peer-types';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
+import { SaveButton } from '../../components/save-button';
 import { ScreenTabBody, Tabs } from '../../components/tabs';
 import { IOSchemaEditor } from '../../editor/io-schema-editor';
 import { Tooltip } from '../../mentions/tooltip';
+import { openDoc } from '../records/open-doc';
 import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
 import { RecordLoader } from '../records/record-loader';
-import { openDoc, RecordSaveButton } from '../records/record-saving';
 import { IconPicker } from './icon-picker';
 
 const NAME_HINT = 'Value type name';
@@ -52,7 +53,7 @@ function PeerTypeEditor({ doc }: { doc: EditableDoc<PeerType> }) {
   return (
     <>
       <RecordHeader icon={getIconClassName(doc.table)} name={doc.qs.name} hint={NAME_HINT}>
-        <RecordSaveButton doc={doc} />
+        <SaveButton doc={doc} />
       </RecordHeader>
       <Tabs
         tabs={[

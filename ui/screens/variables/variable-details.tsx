@@ -10,10 +10,11 @@ import { camelCaseToSpaces } from '../../../sdk/util/text';
 import { useObservable } from '../../base/hooks/use-observable';
 import { Checkbox } from '../../components/checkbox';
 import { ChoiceMenu } from '../../components/choice-menu';
+import { SaveButton } from '../../components/save-button';
 import { ScreenTabBody, Tabs } from '../../components/tabs';
+import { openDoc } from '../records/open-doc';
 import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
 import { RecordLoader } from '../records/record-loader';
-import { openDoc, RecordSaveButton } from '../records/record-saving';
 import { VariableValue } from './variable-value';
 
 const NAME_HINT = 'Variable name';
@@ -56,7 +57,7 @@ function VariableEditor({ doc }: { doc: EditableDoc<PersistentVarRow> }) {
   return (
     <>
       <RecordHeader icon={getIconClassName(doc.table)} name={doc.qs.name} hint={NAME_HINT}>
-        <RecordSaveButton doc={doc} />
+        <SaveButton doc={doc} />
       </RecordHeader>
       <Tabs tabs={[{ name: 'Info', content: <ScreenTabBody>{info}</ScreenTabBody> }]} />
     </>

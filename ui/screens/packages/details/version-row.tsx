@@ -6,16 +6,16 @@ import {
   updatePackagePrefs,
 } from '../../../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../../../sdk/data/packages/versions';
+import { GroupMemberRole } from '../../../../sdk/system/levels';
 import { ageText } from '../../../base/age-text';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { classNames } from '../../../base/class-names';
 import { useTool } from '../../../base/hooks/use-tool';
 import { ask } from '../../../base/message-boxes';
-import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
+import { activatePackageVersion, hasRole, isGroupAdmin } from '../../../clients/package-versions';
 import { packagesContract } from '../../../clients/packages';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
-import { assertMayWrite } from '../../records/record-saving';
 import { shortHash, VersionLabel } from '../version-badges';
 import { changePackage } from './change-package';
 
@@ -158,7 +158,8 @@ async function deleteVersion({ packageId, packageVersionId }: PackageVersion): P
   if (packageVersionId === groupsChoice) {
     throw new Error('The group runs it. Activate another version for the group first');
   }
-  await assertMayWrite(PackageVersions());
+  if (!(await hasRole(GroupMemberRole.Writer)))
+    throw new Error('Only a Writer can delete a version');
   await PackageVersions().delete(packageVersionId);
 }
 
