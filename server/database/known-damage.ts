@@ -30,14 +30,7 @@ export function noticingDamage<Result>(path: string, access: () => Result): Resu
   }
 }
 
-const personalAdviceByPath = new Map<string, string>();
-
-/** Sets the advice on a damaged personal store. Only the boot knows it: it depends on the sign-in. */
-export function setAdviceOnPersonalStore(path: string, advice: string): void {
-  personalAdviceByPath.set(path, `. ${advice}`);
-}
-
-/** Advice on a damaged file. It ends the error text, in the window or a terminal. */
+/** Advice on a damaged file, for the end of the error text. Of a personal store, the boot tells. */
 function adviceOnDamage(path: string): string {
   const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
   if (groupId) {
@@ -45,7 +38,7 @@ function adviceOnDamage(path: string): string {
   }
   return path.endsWith('_chunks.sqlite')
     ? '. The database with the contents of your files is damaged. Choose Delete Local Database under Settings → Advanced. What can still be read is kept, and the rest is fetched again from other devices that have it.'
-    : (personalAdviceByPath.get(path) ?? '');
+    : '';
 }
 
 export function isKnownAsDamaged(path: string): boolean {

@@ -86,7 +86,6 @@ test('a damaged store is left where it is until its user signs in again', async 
       /store is damaged.* sign in again/,
     ),
   );
-  assert.throws(readDamagedPage, /store is damaged.* sign in again/);
 });
 
 function writeDamagedStore(path: string, wholeBytes: number): void {

@@ -25,7 +25,6 @@ import {
   isDamageError,
   isKnownAsDamaged,
   isWrongKeyError,
-  setAdviceOnPersonalStore,
 } from '../database/known-damage';
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
@@ -129,7 +128,6 @@ async function adviceOnPersonalStore(fault: string): Promise<string> {
 async function tellOfDamage(userId: string): Promise<void> {
   const storePath = storeFilePath(userId);
   const advice = await adviceOnPersonalStore('is damaged');
-  setAdviceOnPersonalStore(storePath, advice);
   fileDamaged.event.subscribe(async (path) => {
     if (path === storePath) await tellPerson(advice);
   });
