@@ -8,9 +8,8 @@ import {
   useState,
 } from 'react';
 import { classNames } from '../../base/class-names';
-import type { Live } from '../../base/hooks/use-live-value';
+import { type Live, useLiveValue } from '../../base/hooks/use-live-value';
 import { ListBox } from './list-box';
-import { useGridValue } from './use-grid-value';
 import { type LoadOptions, useLoadedOptions } from './use-loaded-options';
 
 export interface AutocompleteProps<Option> {
@@ -61,7 +60,7 @@ const CLOSED: ListState = { isOpen: false, activeIndex: -1 };
  */
 export function Autocomplete<Option>(props: AutocompleteProps<Option>) {
   const { getOptionKey, getOptionLabel, onChange, label = '', disabled, required, invalid } = props;
-  const value = useGridValue(props.value) ?? null;
+  const value = useLiveValue(props.value).value ?? null;
   const [list, setList] = useState(CLOSED);
   const isShown = list.isOpen && !disabled;
   const { choices, status } = useChoices(props, list.query ?? '', isShown);
@@ -191,7 +190,7 @@ function useChoices<Option>(
   isShown: boolean,
 ): { choices: readonly Option[]; status?: { text: string; isError?: boolean } } {
   const { loadOptions, getOptionLabel, minLength = 0, maxResults = 100, debounceMs = 150 } = props;
-  const options = useGridValue(props.options ?? []);
+  const options = useLiveValue(props.options ?? []).value;
   const isLongEnough = query.length >= minLength;
   const loaded = useLoadedOptions(
     loadOptions,

@@ -1,7 +1,7 @@
 import { classNames } from '../../base/class-names';
+import { useLiveValue } from '../../base/hooks/use-live-value';
 import { Autocomplete } from './autocomplete';
 import type { GridCellValue, GridColumn, GridOption } from './grid-types';
-import { useGridValue } from './use-grid-value';
 
 export interface CellEditorProps {
   column: Pick<GridColumn<never>, 'type' | 'options' | 'required'>;
@@ -47,7 +47,7 @@ export function CellEditor(props: CellEditorProps) {
 }
 
 function SelectEditor({ column, value, onChange, ...state }: CellEditorProps) {
-  const options = useGridValue(column.options ?? []);
+  const options = useLiveValue(column.options ?? []).value;
   const unavailable = value ? { value: String(value), label: `Unavailable (${value})` } : null;
   return (
     <Autocomplete<GridOption>

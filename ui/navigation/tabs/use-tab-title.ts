@@ -4,9 +4,9 @@ import { useIsTabActive } from './tab-context';
 import { getActiveTab } from './tab-state';
 
 /** Names the tab that shows the component, once that tab is on show. */
-export function useTabTitle(title: string): void {
+export function useTabTitle(title: string | undefined): void {
   const isActive = useIsTabActive();
   useEffect(() => {
-    if (isActive && getActiveTab()?.title !== title) updateActiveTabTitle(title);
+    if (title && isActive && getActiveTab()?.title !== title) updateActiveTabTitle(title);
   }, [isActive, title]);
 }

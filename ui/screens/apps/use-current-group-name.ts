@@ -1,6 +1,7 @@
 import type { UserContext } from '../../../sdk/context/user-context';
-import { Groups } from '../../../sdk/data/groups/groups';
+import { storeNameOf } from '../../../sdk/data/groups/store-name';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
+import { activeStoreId } from '../../navigation/switch-group';
 
 /** The active group's name. Empty until it is known. */
 export function useCurrentGroupName(): string {
@@ -8,7 +9,5 @@ export function useCurrentGroupName(): string {
 }
 
 async function readGroupName(userContext: UserContext): Promise<string> {
-  const groupId = userContext.currentlyActiveGroupId();
-  if (!groupId || groupId === userContext.userId) return 'Personal';
-  return (await Groups(userContext.userDataContext).get(groupId))?.name || 'this group';
+  return (await storeNameOf(userContext, activeStoreId(userContext))) || 'this group';
 }

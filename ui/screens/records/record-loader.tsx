@@ -1,11 +1,10 @@
-import { type ComponentProps, type ReactNode, useEffect } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { errorMessage } from '../../../sdk/util/errors';
 import { usePromise } from '../../base/hooks/use-promise';
 import { BackLink } from '../../components/back-link';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
-import { updateActiveTabTitle } from '../../navigation/tabs/tab-actions';
-import { useIsTabActive } from '../../navigation/tabs/tab-context';
+import { useTabTitle } from '../../navigation/tabs/use-tab-title';
 
 export interface RecordLoaderProps<Loaded> {
   /** Runs once: give the loader the record's id as its key. */
@@ -26,11 +25,7 @@ export function RecordLoader<Loaded>(props: RecordLoaderProps<Loaded>) {
       (failure) => ({ error: errorMessage(failure) }),
     ),
   );
-  const title = outcome?.record && titleOf(outcome.record);
-  const isTabActive = useIsTabActive();
-  useEffect(() => {
-    if (title && isTabActive) updateActiveTabTitle(title);
-  }, [title, isTabActive]);
+  useTabTitle(outcome?.record && titleOf(outcome.record));
 
   return (
     <div className="orvel-record">

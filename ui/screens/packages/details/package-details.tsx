@@ -1,5 +1,7 @@
 import { type Package, Packages } from '../../../../sdk/data/packages/packages';
+import { type EditableDoc, initDoc } from '../../../../sdk/orm/table/editable-doc';
 import { alertingFailure } from '../../../base/alerting-failure';
+import { useDraft } from '../../../base/hooks/use-draft';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { ask, tell } from '../../../base/message-boxes';
 import { packagesContract } from '../../../clients/packages';
@@ -13,9 +15,9 @@ import { SaveButton } from '../../../components/save-button';
 import { Tabs } from '../../../components/tabs';
 import { useTabTitle } from '../../../navigation/tabs/use-tab-title';
 import { LocalFolderGrantsPanel } from '../local-folder-grants-panel';
+import { changePackage } from './change-package';
 import { PackageInfo } from './package-info';
 import { PackageVersionsList } from './package-versions-list';
-import { usePackageDraft } from './use-package-draft';
 
 /** One package of the active store: its record, its state on this device and its versions. */
 export function PackageDetails({ packageId }: { packageId: string }) {
@@ -47,7 +49,7 @@ export function PackageDetails({ packageId }: { packageId: string }) {
 
 function PackagePage({ pkg }: { pkg: Package }) {
   const { packageId } = pkg;
-  const doc = usePackageDraft(pkg);
+  const doc = useDraft(pkg, draftOf);
   useTabTitle(pkg.name || 'Package');
 
   return (
@@ -88,6 +90,10 @@ function PackagePage({ pkg }: { pkg: Package }) {
       </div>
     </>
   );
+}
+
+function draftOf(row: Package): EditableDoc<Package> {
+  return initDoc({ ...row }, Packages(), (_row, edits) => changePackage(row.packageId, edits));
 }
 
 function notListed(things: string) {
