@@ -1,5 +1,4 @@
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
-import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { afterClosingPalette, registerCommand } from './commands';
 
 /** The frames that the window can have. The shell gives each its component. */
@@ -32,7 +31,7 @@ export const selectedRootLayoutId = deviceVar<string>('rootLayout:selectedId', {
 });
 
 export function setRootLayout(id: string): void {
-  updateVariable(selectedRootLayoutId, () => id).catch(() => {}); // the variable has logged why
+  selectedRootLayoutId(id);
 }
 
 export function registerLayoutCommands(): void {

@@ -1,6 +1,5 @@
 // The state of the operator console. It exists in every layout, though only one shows the panel.
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
-import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { useObservable } from '../base/hooks/use-observable';
 import { afterClosingPalette, registerCommand } from './commands';
 
@@ -34,33 +33,29 @@ export function useConsolePanelState(): ConsolePanelState {
 }
 
 export function toggleConsole(): void {
-  overlay(({ expanded }) => ({ expanded: !expanded }));
+  overlay({ expanded: !operatorConsolePanel()?.expanded });
 }
 
 export function openConsole(): void {
-  overlay(() => ({ expanded: true }));
+  overlay({ expanded: true });
 }
 
 export function closeConsole(): void {
-  overlay(() => ({ expanded: false }));
+  overlay({ expanded: false });
 }
 
 export function setConsoleDock(dock: ConsoleDock): void {
-  overlay(() => ({ dock }));
+  overlay({ dock });
 }
 
 export function setConsoleMaximized(maximized: boolean): void {
-  overlay(() => ({ maximized }));
+  overlay({ maximized });
 }
 
-export function setConsoleSize({
-  bottomHeight,
-  sideWidth,
-}: Partial<Pick<ConsolePanelState, 'bottomHeight' | 'sideWidth'>>): void {
-  overlay((state) => ({
-    bottomHeight: bottomHeight ?? state.bottomHeight,
-    sideWidth: sideWidth ?? state.sideWidth,
-  }));
+export function setConsoleSize(
+  sizes: Partial<Pick<ConsolePanelState, 'bottomHeight' | 'sideWidth'>>,
+): void {
+  overlay(sizes);
 }
 
 /** Installs the console's key and its command, once. */
@@ -84,9 +79,6 @@ export function initializeOperatorConsole(): void {
   });
 }
 
-function overlay(fieldsOf: (state: ConsolePanelState) => Partial<ConsolePanelState>): void {
-  updateVariable(operatorConsolePanel, (stored) => {
-    const state = { ...DEFAULT_CONSOLE_PANEL_STATE, ...stored };
-    return { ...state, ...fieldsOf(state) };
-  }).catch(() => {}); // the variable has logged why
+function overlay(fields: Partial<ConsolePanelState>): void {
+  operatorConsolePanel({ ...DEFAULT_CONSOLE_PANEL_STATE, ...operatorConsolePanel(), ...fields });
 }
