@@ -15,6 +15,7 @@ import { installAnchorHooks } from './identity/anchor-fetcher';
 import { watchOwnAnchors } from './identity/anchor-watch';
 import { finishInterruptedRotation } from './identity/finish-rotation';
 import { finishRecovery } from './identity/recover-key';
+import { refuseForeignKey } from './identity/refuse-foreign-key';
 import { inheritFromRetiredKeys, watchForOldSecrets } from './identity/retired-key';
 import type { ConnectionManager } from './net/connection-manager';
 import { announceNetwork } from './net/managers';
@@ -35,6 +36,8 @@ export interface PeerDeviceOptions {
   /** The moment to add protocol managers: dialling begins when it returns. */
   onNetworkReady?(connectionManager: ConnectionManager, networkManager: NetworkManager): unknown;
   credentialStore?: RuntimeCredentialStore;
+  /** Whether somebody has just typed the key, which may then be another account's. */
+  isKeyTyped?: boolean;
 }
 
 /** Boots the device runtime. All that can fail comes before `setUserContext`, so that another boot may follow. */
@@ -44,7 +47,7 @@ export async function initializePeerDevice(
   setUserContext: (userContext: UserContext) => void,
   chunkStorage: HostChunkStorage,
   getSecretKey: SecretKeyProvider,
-  { databaseFiles, onNetworkReady, credentialStore }: PeerDeviceOptions,
+  { databaseFiles, onNetworkReady, credentialStore, isKeyTyped }: PeerDeviceOptions,
 ): Promise<UserContext> {
   const keys = hydrateKeys(await getSecretKey());
   const lock = await databaseFiles.lock();
@@ -63,6 +66,7 @@ export async function initializePeerDevice(
     await userContext.loadingPromise;
     if (credentialStore) await finishInterruptedRotation(userContext, credentialStore);
     await spreadOwnProfile(userContext, keys);
+    if (isKeyTyped) await refuseForeignKey({ userContext, keys }, credentialStore);
     if (credentialStore) await finishRecovery({ userContext, keys }, credentialStore);
     await inheritFromRetiredKeys({ userContext, keys }, credentialStore);
     const localDevice = await openLocalDevice(userContext, keys);

@@ -17,12 +17,14 @@ import { savedConsole } from '../../sdk/util/saved-console';
 import { eventually } from '../../test/support/eventually';
 import { installFakeDesktop } from '../../test/support/fake-desktop';
 import { startKeyring } from '../../test/support/keyring';
+import { openPerson } from '../../test/support/people';
 import { enterScratchHome } from '../../test/support/scratch';
 import { credentialStore } from '../credentials/credential-store';
 import { DBServer } from '../database/db-server';
 import { openForWriting } from '../database/encrypted-file';
 import { noticingDamage } from '../database/known-damage';
 import { dbsFolder, storeFilePath } from '../database/paths';
+import { probePersonalDb } from '../database/probe';
 import { doInit, initializeDesktopRuntimeForPairing, signInWithCredentials } from './boot';
 import { resolveLocalContractVariable } from './contract-variables';
 
@@ -41,6 +43,18 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open/);
   assert.equal(peekUserContext(), undefined);
   rmSync(obstacle, { recursive: true });
+});
+
+test("somebody else's key signs nobody in, and leaves room for the right one", async () => {
+  const ann = await openPerson('Ann', { dbSecret: 'her database key' });
+  ann.close();
+  const { userId, keys } = ann;
+  await credentialStore.rememberDbSecret({ userId, ...keys, dbSecret: 'her database key' });
+  credentialStore.setExistingDatabaseHooks({ probe: probePersonalDb, setAside: () => [] });
+  const signIn = signInWithCredentials(userId, newKeys().secretKey);
+  await assert.rejects(signIn, /does not belong to this user ID/);
+  assert.equal(await credentialStore.getUserId(), undefined);
+  assert.equal(peekUserContext(), undefined);
 });
 
 test('a damaged store is left where it is until its user signs in again', async (t) => {

@@ -4,6 +4,7 @@ import {
   installLocalFoldersBlockExchange,
   registerLocalFoldersHost,
 } from '../../orvel-device/contracts/local-folders';
+import { ForeignKeyError } from '../../orvel-device/identity/refuse-foreign-key';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
@@ -68,7 +69,10 @@ export async function signInWithCredentials(userId: string, secretKey: string): 
   await credentialStore.setUserIdAndSecretKey(userId, secretKey);
   if (pendingBoot !== undefined) return;
   logger.log('Initializing PeerDevice after setting user ID and secret key');
-  await bootOnce(() => bootAfterSignIn(userId));
+  await bootOnce(() => bootAfterSignIn(userId)).catch(async (error) => {
+    if (error instanceof ForeignKeyError) await credentialStore.clearUserIdAndSecretKey();
+    throw error;
+  });
 }
 
 /** Boots on a record that is not stored yet. The pairing must go on to commit that same record. */
@@ -96,7 +100,7 @@ async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promi
     const paths = setAsidePersonalStore(userId);
     logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
   }
-  await initializeRuntime(record);
+  await initializeRuntime(record, { isKeyTyped: !record });
 }
 
 async function bootStoredUser(): Promise<void> {
@@ -145,7 +149,10 @@ function newsOfLostStore(): NotifyInput {
   };
 }
 
-async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promise<void> {
+async function initializeRuntime(
+  inMemoryCredentials?: CredentialRecord,
+  { isKeyTyped = false } = {},
+): Promise<void> {
   installHostCodecs();
   const record = inMemoryCredentials ?? (await credentialStore.getCredentialRecord());
   if (!record) {
@@ -165,6 +172,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     {
       databaseFiles: userDatabaseFiles(userId, getDbSecret),
       onNetworkReady,
+      isKeyTyped,
       credentialStore: {
         unfinishedRotations: (profileKey) =>
           credentialStore.unfinishedRotations(record, profileKey),

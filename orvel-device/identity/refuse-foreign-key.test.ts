@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { newIdentity, openPerson, rotated } from '../../test/support/people';
+import { refuseForeignKey } from './refuse-foreign-key';
+
+test('only a key that the profile or the anchors know signs in, or one that they may yet confirm', async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  const ann = newIdentity('Ann');
+  const withAnchor = anchored(ann, anchorAt('ann'));
+  const newer = rotated(withAnchor);
+  const recovered = newIdentity('Ann', ann.userId);
+  const silent: AnchorOutcome = { outcome: 'abstain' };
+  const cases = [
+    { profile: ann, key: ann, anchor: silent, isRefused: false },
+    { profile: ann, key: newer, anchor: silent, isRefused: true },
+    { profile: withAnchor, key: newer, anchor: silent, isRefused: false },
+    { profile: withAnchor, key: newer, anchor: listing(newer), isRefused: false },
+    { profile: withAnchor, key: recovered, anchor: listing(recovered), isRefused: false },
+    { profile: withAnchor, key: recovered, anchor: listing(withAnchor), isRefused: true },
+  ];
+  for (const [index, { profile, key, anchor, isRefused }] of cases.entries()) {
+    setAnchorFetcher(async () => anchor);
+    const person = await openPerson(profile, { storeId: `${ann.userId}${index}` });
+    const signIn = refuseForeignKey({ ...person, keys: key.keys });
+    await (isRefused ? assert.rejects(signIn, /does not belong/) : signIn);
+    person.close();
+  }
+});

@@ -1,0 +1,29 @@
+import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
+import type { RuntimeCredentialStore } from '../runtime/types';
+import type { Account } from './account';
+
+export class ForeignKeyError extends Error {
+  override message =
+    'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one.';
+}
+
+/** Refuses a key that neither the stored profile nor the user's anchors know: nobody would take what it signs. */
+export async function refuseForeignKey(
+  { userContext, keys }: Account,
+  credentialStore?: RuntimeCredentialStore,
+): Promise<void> {
+  const profile = await userContext.getMe();
+  const staged = await credentialStore?.getStagedKey?.();
+  if (!profile?.publicKey || staged?.secretKey === keys.secretKey) return; // new here, or just recovered
+  const { state } = await evaluatePresentedKey({
+    dataContext: userContext.userDataContext,
+    userId: profile.userId,
+    presentedKey: keys.publicKey,
+    presentedBoxKey: keys.publicBoxKey,
+    adopt: false,
+    isOurs: true,
+  });
+  // Anchors that are silent just now may yet confirm a newer key. Without any, nobody can.
+  const isUnconfirmable = state === 'pending' && !profile.anchors?.length;
+  if (state === 'vetoed' || isUnconfirmable) throw new ForeignKeyError();
+}
