@@ -126,7 +126,7 @@ async function whyRefused(
   const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
   const isShutOut = role === GroupMemberRole.None;
   return isShutOut
-    ? 'You cannot join this group by this invite. Ask an Admin for another.'
+    ? 'Your role in this group is None. Ask an Admin to change that under its Members, and then for another invite.'
     : undefined;
 }
 

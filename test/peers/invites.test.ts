@@ -565,7 +565,7 @@ test('forged, expired, revoked, used-up and replayed invites write no membership
   await ann.call('block', groupId, eve.userId);
   await tryAndBeTold(
     await issue(),
-    'You cannot join this group by this invite. Ask an Admin for another.',
+    'Your role in this group is None. Ask an Admin to change that under its Members, and then for another invite.',
   );
   assert.equal(await ann.call('roleOf', groupId, eve.userId), GroupMemberRole.None);
 
