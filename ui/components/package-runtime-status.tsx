@@ -21,6 +21,9 @@ export function PackageRuntimeStatus({ packageId }: { packageId: string }) {
         <StateBadge state={state} />
         {running?.version ? `Running v${running.version}${tag} on this device` : reason}
       </div>
+      {running?.versionTag === 'dev' && (
+        <Muted>Other devices run it once it is promoted, under Versions.</Muted>
+      )}
       {status === 'waiting' && running && reason && (
         <Muted>
           {waiting?.version && `v${waiting.version}: `}
