@@ -49,9 +49,10 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
     if (!packages) return <LoadingIndicator />;
     if (packages.length === 0) {
       return (
-        <p className="orvel-apps-empty mb-0">
-          {groupName} already has every app your other groups use.
-        </p>
+        <div className="orvel-apps-empty">
+          <p className="mb-0">{groupName} already has every app your other groups use.</p>
+          {canAdd && <p className="mb-0">To make one, type its name in the app Packages.</p>}
+        </div>
       );
     }
     return groupBySource(packages).map(({ sourceDataContextId, sourceName, packages }) => (
