@@ -49,6 +49,25 @@ test('the editing items act on the field that has the focus', async () => {
   await untilPageSays(host, `${FIELD}.value`, '0123456789abcdefghijklmno');
 });
 
+test('a screen reader follows the keys through the menus, which then act on the same field', async () => {
+  await click('Field');
+  await host.call('type', 'more');
+  const steps = [
+    ['F10', 'File'],
+    ['ArrowDown', 'File'],
+    ['ArrowRight', 'Edit'],
+    ['ArrowDown', 'Undo'],
+    ['ArrowUp', 'Select All'],
+    ['Enter', 'Field'],
+  ] as const;
+  for (const [key, name] of steps) {
+    await press(key);
+    assert.equal(await host.call('focusedName'), name);
+  }
+  await press('Alt', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter');
+  await untilPageSays(host, `${FIELD}.value`, '');
+});
+
 test('a right click saves a picture beside earlier ones, unless the page has its own menu', async () => {
   for (let count = 0; count < 2; count++) {
     await host.call('click', 'Dot', 'right');

@@ -22,6 +22,13 @@ export const windowCommands = {
   /** The accessible names and texts of everything on show. */
   names: async () => (await shownNodes()).map((node) => String(node.name?.value)),
 
+  /** What a screen reader reads as having the focus. */
+  focusedName: async () => {
+    const hasFocus = (node: Awaited<ReturnType<typeof shownNodes>>[number]) =>
+      node.properties?.some(({ name, value }) => name === 'focused' && value.value);
+    return String((await shownNodes()).findLast(hasFocus)?.name?.value);
+  },
+
   /** Waits for the last thing of that name to show, and clicks its middle. */
   async click(name: string, button: 'left' | 'right' = 'left') {
     const at = await eventually(() => middleOf(name));

@@ -12,7 +12,7 @@ export class MenuBar {
   readonly #pageRoom = new CSSStyleSheet();
   #menus: DrawnMenu[] = [];
   #isShown = false;
-  /** Alt has brought out the hidden bar, until it has been used. */
+  /** Alt or F10 has brought out the hidden bar, until it has been used. */
   #isCalledUp = false;
   #isAltAlone = false;
   #popup?: PopupMenu;
@@ -59,6 +59,7 @@ export class MenuBar {
     this.#isCalledUp = false;
     this.#isAltAlone = false;
     this.#paint();
+    this.#surface.returnFocus();
   }
 
   #drawTitle(label: string, index: number): HTMLElement {
@@ -81,6 +82,16 @@ export class MenuBar {
     this.#showPopup(menu.items, { x: left, y: bottom });
   }
 
+  #openByKey(index: number): void {
+    this.#open(index);
+    this.#focusTitle(index);
+  }
+
+  #focusTitle(index: number): void {
+    const title = this.#bar.children[index];
+    if (title instanceof HTMLElement) this.#surface.focus(title);
+  }
+
   #showPopup(items: DrawnItem[], at: Point): void {
     this.#popup?.remove();
     this.#popup = new PopupMenu(this.#surface, items, at, (itemId) => {
@@ -92,6 +103,11 @@ export class MenuBar {
   #onKeyDown(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey, shiftKey } = event;
     this.#isAltAlone = key === 'Alt' && !ctrlKey && !metaKey && !shiftKey;
+    if (key === 'F10' && !shiftKey) {
+      event.preventDefault(); // the browser would go to its own menu
+      this.#toggle();
+      return;
+    }
     if (event.altKey || (!this.#popup && !this.#isCalledUp)) return;
     const action = this.#actionOf(key);
     if (!action) {
@@ -106,7 +122,7 @@ export class MenuBar {
   #actionOf(key: string): (() => void) | undefined {
     const popup = this.#popup;
     if (key === 'Escape') return () => this.close();
-    if (!popup) return /^(Arrow|Enter)/.test(key) ? () => this.#open(0) : undefined;
+    if (!popup) return /^(Arrow|Enter)/.test(key) ? () => this.#openByKey(0) : undefined;
     if (key === 'ArrowDown') return () => popup.move(1);
     if (key === 'ArrowUp') return () => popup.move(-1);
     if (key === 'ArrowRight') return () => this.#openNeighbour(1);
@@ -117,15 +133,21 @@ export class MenuBar {
 
   #openNeighbour(step: 1 | -1): void {
     const count = this.#menus.length;
-    if (this.#openIndex !== undefined) this.#open((this.#openIndex + step + count) % count);
+    if (this.#openIndex !== undefined) this.#openByKey((this.#openIndex + step + count) % count);
   }
 
   #onKeyUp({ key }: KeyboardEvent): void {
-    if (key !== 'Alt' || !this.#isAltAlone) return;
+    if (key === 'Alt' && this.#isAltAlone) this.#toggle();
+  }
+
+  /** Goes to the bar, or back to the page. */
+  #toggle(): void {
     const wasInUse = this.#isCalledUp || this.#popup !== undefined;
     this.close();
-    this.#isCalledUp = !wasInUse;
+    if (wasInUse) return;
+    this.#isCalledUp = true;
     this.#paint();
+    this.#focusTitle(0);
   }
 
   #paint(): void {

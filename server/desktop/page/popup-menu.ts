@@ -1,14 +1,16 @@
 import type { DrawnCommand, DrawnItem, Point } from './messages';
 import { element, onUserEvent, type Surface } from './surface';
 
-/** An open list of items. It never takes the focus: Cut and Paste need the page's selection. */
+/** An open list of items. By pointer it leaves the focus where it is, and by keyboard it borrows it. */
 export class PopupMenu {
   readonly #list = element('div', { className: 'menu', role: 'menu', popover: 'manual' });
   readonly #choices: { row: HTMLElement; id: string }[] = [];
+  readonly #surface: Surface;
   readonly #pick: (itemId: string) => void;
   #current?: number;
 
   constructor(surface: Surface, items: DrawnItem[], at: Point, pick: (itemId: string) => void) {
+    this.#surface = surface;
     this.#pick = pick;
     for (const item of items) {
       this.#list.append(item === 'separator' ? element('hr', {}) : this.#drawRow(item));
@@ -25,7 +27,11 @@ export class PopupMenu {
   move(step: 1 | -1): void {
     const count = this.#choices.length;
     const from = this.#current ?? (step === 1 ? -1 : count);
-    if (count > 0) this.#highlight((from + step + count) % count);
+    const next = (from + step + count) % count;
+    const choice = this.#choices[next];
+    if (!choice) return;
+    this.#highlight(next);
+    this.#surface.focus(choice.row);
   }
 
   pickHighlighted(): void {

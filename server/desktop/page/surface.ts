@@ -6,6 +6,7 @@ export class Surface {
   readonly #host = document.createElement('desktop-surface');
   readonly #root = this.#host.attachShadow({ mode: 'closed' });
   readonly #content = element('div', { className: 'surface' });
+  #focusedInPage?: Element | null;
 
   constructor() {
     this.#root.append(element('style', {}, styles), this.#content);
@@ -28,6 +29,19 @@ export class Surface {
 
   isTargetOf(event: Event): boolean {
     return event.target === this.#host;
+  }
+
+  /** Borrows the focus for a menu item, so that a screen reader reads it out. */
+  focus(item: HTMLElement): void {
+    this.#focusedInPage ??= document.activeElement;
+    item.tabIndex = -1;
+    item.focus({ preventScroll: true });
+  }
+
+  returnFocus(): void {
+    const element = this.#focusedInPage;
+    this.#focusedInPage = undefined;
+    if (element instanceof HTMLElement) element.focus({ preventScroll: true });
   }
 
   setTheme(theme: ThemeSource): void {
