@@ -228,6 +228,8 @@ test('typing writes markdown once for each change; undo goes back to the loaded 
   );
 
   await find('textbox', 'Elsewhere').click();
+  await page.evaluate('probe.act()'); // a record that was saved or read again has a new observable
+  assert.equal(await page.evaluate('document.activeElement.ariaLabel'), 'Elsewhere');
   await setMarkdown('from www.outside.org');
   assert.equal(await find('link').getAttribute('href'), 'https://www.outside.org');
   await expectFocus(find('textbox', 'Elsewhere'));

@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { IOSchema } from '../../sdk/data/tools/tools';
+import { observable } from '../../sdk/events/observable';
 import { useObservableState } from '../../ui/base/hooks/use-observable';
 import { IOSchemaEditor } from '../../ui/editor/io-schema-editor';
 import { MarkdownEditorInline } from '../../ui/editor/markdown-editor';
@@ -18,7 +20,8 @@ type EditorSceneProps = Omit<MarkdownEditorProps, 'value'> & {
 };
 
 export function Editor({ text = '', sends, top, ...props }: EditorSceneProps) {
-  const value = useObservableState(text, true);
+  const [value, setValue] = useState(() => observable(text));
+  probe.act = () => flushSync(() => setValue(() => observable(value())));
   const [effects] = useState(() => ({
     onKeyDown({ key }: KeyboardEvent) {
       if (sends && key === 'Enter') tell(value());

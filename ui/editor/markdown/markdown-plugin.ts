@@ -81,6 +81,7 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
     // Undo must lead neither to the empty editor nor to the text of an earlier observable.
     editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     const stopFlattening = registerWritableBlocks(editor);
+    editor.update(() => $forgetIdleCaret(editor)); // registering has made the editor draw it again
     const stopWriting = editor.registerUpdateListener(write);
     const reading = markdownObs.subscribe(() => read(false));
     read(true);
@@ -96,6 +97,10 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
 
 function $replaceDocument(editor: LexicalEditor, markdown: string): void {
   $convertFromMarkdownString(markdown, customMarkdownTransformers, undefined, true, false);
-  // A caret would take the focus from wherever the user is typing.
+  $forgetIdleCaret(editor);
+}
+
+/** Drawing the caret would take the focus from wherever else the user is. */
+function $forgetIdleCaret(editor: LexicalEditor): void {
   if (!editor.getRootElement()?.contains(document.activeElement)) $setSelection(null);
 }
