@@ -38,11 +38,10 @@ export function ListScreen() {
     <div className="container py-4" style={{ maxWidth: '40rem' }}>
       <header className="d-flex align-items-baseline justify-content-between gap-3 mb-3">
         <h1 className="h3 mb-0 text-truncate">{packageName}</h1>
-        {items.length > 0 && (
-          <span className="text-body-secondary text-nowrap">
-            {openCount === 0 ? 'All done' : `${openCount} to go`}
-          </span>
-        )}
+        {/* A screen reader says so when somebody else adds or ticks an item. */}
+        <span className="text-body-secondary text-nowrap" role="status">
+          {items.length > 0 && (openCount === 0 ? 'All done' : `${openCount} to go`)}
+        </span>
       </header>
       <AddItemForm />
       <Failure error={error ?? remove.error ?? undo.error} />
