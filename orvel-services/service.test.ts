@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
-import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  copyFileSync,
+  mkdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { get as httpGet, type RequestOptions, type ServerResponse } from 'node:http';
 import { get as httpsGet } from 'node:https';
 import { connect, createServer } from 'node:net';
@@ -85,7 +93,8 @@ test('the program makes its keys once, answers, and ends on a signal', async () 
   }
 });
 
-test('with a key and a certificate it speaks TLS', async (t) => {
+test('with a key and a certificate it speaks TLS, and takes renewed ones while it runs', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
   const { keyPath, certificatePath } = makeCertificate('subjectAltName=IP:127.0.0.1');
   const { settings } = await startTestService(t, {
     ORVEL_SERVICES_TLS_KEY: keyPath,
@@ -96,6 +105,18 @@ test('with a key and a certificate it speaks TLS', async (t) => {
   const socket = io(`https://127.0.0.1:${settings.port}`, { transports: ['websocket'], ca });
   t.after(() => socket.disconnect());
   await eventually(() => assert.ok(socket.connected));
+
+  const renewed = makeCertificate('subjectAltName=IP:127.0.0.1');
+  const renewedCa = readFileSync(renewed.certificatePath, 'utf8');
+  copyFileSync(renewed.keyPath, keyPath);
+  const output = captureConsole(t);
+  t.mock.timers.tick(60 * 60_000); // between the two files
+  assert.match(output(), /mismatch/);
+  assert.equal((await request(settings.port, '/ping', { ca })).status, 200);
+  copyFileSync(renewed.certificatePath, certificatePath);
+  t.mock.timers.tick(60 * 60_000);
+  assert.equal((await request(settings.port, '/ping', { ca: renewedCa })).status, 200);
+  assert.ok(socket.connected);
 });
 
 test('the feed serves the files of its folder and no others', async (t) => {

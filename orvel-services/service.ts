@@ -93,6 +93,7 @@ export async function startService(environment: Environment): Promise<RunningSer
   };
   try {
     for (const serve of DUTIES) serve(service);
+    service.everyHour(web.readCertificate);
     await once(web.server.listen(settings.port, settings.host), 'listening');
   } catch (error) {
     await service.dispose();

@@ -21,6 +21,8 @@ const IDLE_TIMEOUT_MS = 60_000;
 /** The service's one port: it bounds the connections, and answers GET requests by route. */
 export class WebServer {
   readonly server: Server;
+  /** Takes the key and the certificate from their files, which are renewed while the service runs. */
+  readonly readCertificate: () => void = () => {};
   readonly #isBehindProxy: boolean;
   readonly #routesByPath = new Map<string, Route>();
   readonly #connections = new Set<TcpSocket>();
@@ -31,14 +33,19 @@ export class WebServer {
     this.#isBehindProxy = isBehindProxy;
     // Behind a proxy all come from one address, and only their requests tell them apart.
     this.#connectionsByAddress = new Tally(isBehindProxy ? maxSockets : maxSocketsPerAddress);
-    this.server = tls
-      ? createTlsServer({
-          ...HTTP_OPTIONS,
-          handshakeTimeout: HTTP_OPTIONS.headersTimeout,
+    if (tls) {
+      const handshakeTimeout = HTTP_OPTIONS.headersTimeout;
+      const server = createTlsServer({ ...HTTP_OPTIONS, handshakeTimeout });
+      this.readCertificate = () =>
+        server.setSecureContext({
           key: readFileSync(tls.keyFile),
           cert: readFileSync(tls.certificateFile),
-        })
-      : createServer(HTTP_OPTIONS);
+        });
+      this.readCertificate();
+      this.server = server;
+    } else {
+      this.server = createServer(HTTP_OPTIONS);
+    }
     this.server.maxConnections = maxSockets;
     this.server.timeout = IDLE_TIMEOUT_MS;
     this.server.on('connection', (tcp) => this.#admit(tcp));
