@@ -59,7 +59,10 @@ test('registration fails in words when there is no service, or it is down or sil
   t.after(() => silent.close());
   for (const [url, failure] of [
     [undefined, /ORVEL_SERVICES_URL/],
-    [`http://127.0.0.1:${await freePort()}`, /Could not reach the cloud service at http:/],
+    [
+      `http://127.0.0.1:${await freePort()}`,
+      /Could not reach the cloud service at http:.*: connect ECONNREFUSED/,
+    ],
     [`http://127.0.0.1:${silentPort}`, /Could not reach the cloud service .*: no answer/],
   ] as const) {
     const cloudServer = new CloudServer(new Device());

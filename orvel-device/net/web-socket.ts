@@ -63,7 +63,7 @@ export async function openSocketIO<Wrapped>(
   });
   vetListener(socket, new URL(address).pathname);
   const opened = new Promise<Wrapped>((resolve, reject) => {
-    socket.once('connect_error', reject);
+    socket.once('connect_error', (error) => reject(toReason(error)));
     // Fails a turn later, as the library closes before it tells why.
     socket.io.engine.once('close', () =>
       queueMicrotask(() => reject(new Error(`${address} closed the connection`))),
@@ -84,4 +84,10 @@ export async function openSocketIO<Wrapped>(
     socket.io.engine.transport.close();
     throw error;
   }
+}
+
+/** What stands in the way, such as an expired certificate. The library's own text is "websocket error" for all of it. */
+function toReason(error: Error & { description?: { message?: string } }): Error {
+  const reason = error.description?.message;
+  return reason ? new Error(reason, { cause: error }) : error;
 }
