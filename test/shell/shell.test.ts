@@ -120,6 +120,13 @@ test('hidden tabs keep their screens, and the keys walk and close the tabs', asy
   await search.clear();
   await press('Control+h');
   await untilRoute('');
+
+  await runFromPalette('settings');
+  const firstThere = app.page.getByRole('tab', { name: 'User' });
+  await firstThere.waitFor();
+  await press('Tab');
+  await firstThere.and(app.page.locator(':focus')).waitFor();
+  await press('Control+w');
 });
 
 test('the fragment navigates, back and forward work, and a bad route leaves a way home', async () => {

@@ -44,13 +44,17 @@ export function TabPane(props: TabContentProps) {
 
 /** Gives a tab that is shown again the focus that it has lost, so that its user types on where they were. */
 function useReturningFocus(isActive: boolean) {
+  const pane = useRef<HTMLDivElement>(null);
   const lastFocused = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const { activeElement, body } = document;
     const isElsewhere = activeElement !== body && activeElement?.checkVisibility();
-    if (isActive && !isElsewhere) lastFocused.current?.focus({ preventScroll: true });
+    if (!isActive || isElsewhere) return;
+    pane.current?.scrollIntoView({ block: 'nearest' }); // the Tab key goes on from here
+    lastFocused.current?.focus({ preventScroll: true });
   }, [isActive]);
   return {
+    ref: pane,
     onFocus({ target }: FocusEvent<HTMLElement>) {
       lastFocused.current = target;
     },

@@ -40,11 +40,13 @@ function useShownTabInSight(tabsKey: string): RefObject<HTMLElement | null> {
   useEffect(() => {
     if (!row.current) return;
     const { current } = row;
-    const observer = new ResizeObserver(() =>
-      current
-        .querySelector('.orvel-tab-active')
-        ?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
-    );
+    const observer = new ResizeObserver(() => {
+      const tab = current.querySelector('.orvel-tab-active')?.getBoundingClientRect();
+      if (!tab) return;
+      // Not by `scrollIntoView`, which also has the Tab key go on from here.
+      const { left, right } = current.getBoundingClientRect();
+      current.scrollLeft += Math.min(0, tab.left - left) + Math.max(0, tab.right - right);
+    });
     for (const element of [current, ...current.children]) observer.observe(element);
     return () => observer.disconnect();
   }, [tabsKey]);
