@@ -5,7 +5,7 @@ import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { newIdentity, openPerson, rotated } from '../../test/support/people';
 import { refuseForeignKey } from './refuse-foreign-key';
 
-test('only a key that the profile or the anchors know signs in, or one that they may yet confirm', async (t) => {
+test('only a key that the profile or the anchors know signs in, also on a computer that is off the network', async (t) => {
   t.after(() => setAnchorFetcher(undefined));
   const ann = newIdentity('Ann');
   const withAnchor = anchored(ann, anchorAt('ann'));
@@ -15,7 +15,7 @@ test('only a key that the profile or the anchors know signs in, or one that they
   const cases = [
     { profile: ann, key: ann, anchor: silent, isRefused: false },
     { profile: ann, key: newer, anchor: silent, isRefused: true },
-    { profile: withAnchor, key: newer, anchor: silent, isRefused: false },
+    { profile: withAnchor, key: newer, anchor: silent, isRefused: true },
     { profile: withAnchor, key: newer, anchor: listing(newer), isRefused: false },
     { profile: withAnchor, key: recovered, anchor: listing(recovered), isRefused: false },
     { profile: withAnchor, key: recovered, anchor: listing(withAnchor), isRefused: true },

@@ -4,7 +4,7 @@ import type { Account } from './account';
 
 export class ForeignKeyError extends Error {
   override message =
-    'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one.';
+    'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one, or once you are online.';
 }
 
 /** Refuses a key that neither the stored profile nor the user's anchors know: nobody would take what it signs. */
@@ -23,7 +23,6 @@ export async function refuseForeignKey(
     adopt: false,
     isOurs: true,
   });
-  // Anchors that are silent just now may yet confirm a newer key. Without any, nobody can.
-  const isUnconfirmable = state === 'pending' && !profile.anchors?.length;
-  if (state === 'vetoed' || isUnconfirmable) throw new ForeignKeyError();
+  // Also while the anchors are silent: whoever has the computer could take it off the network.
+  if (state === 'vetoed' || state === 'pending') throw new ForeignKeyError();
 }
