@@ -231,13 +231,9 @@ test('packages wait for the contracts they require, and start and stop with thei
     consuming(middle),
   ]);
 
-  const absent = providedContract('Absent');
-  const stuck = await storePackage(store, { consumes: [consuming(base), consuming(absent)] });
-  await loader.loadPackage(stuck.row);
   const bottom = await storePackage(store, providing(base));
   await loader.loadPackage(bottom.row);
   await eventually(() => assert.equal(stateOf(top), 'running 1.0.0'));
-  assert.equal(stateOf(stuck), `waiting: ${waitingFor(`contract ${absent.contractId} v1`)}`);
 
   await loader.unloadPackage(bottom.packageId);
   await loader.requirements.checksSettled();

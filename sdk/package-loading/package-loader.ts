@@ -92,7 +92,6 @@ export class PackageLoader implements IPackageLoader {
       isDisposed: () => this.#isDisposed,
       loadsSettled: (packageId) => this.loadsSettled(packageId),
       start: (packageId) => this.#loads.track(packageId, this.#startHeld(packageId)),
-      noteMissing: (...args) => this.#running.noteMissing(...args),
       restartEarlyStarters: () => this.#restartEarlyStarters(),
       stop: (...args) => this.#running.stopForRequirements(...args),
     });

@@ -17,12 +17,6 @@ export interface RequiredContractsHost {
   isDisposed(): boolean;
   loadsSettled(packageId: string): Promise<void>;
   start(packageId: string): Promise<void>;
-  /** Tells what a held version lacks by now. */
-  noteMissing(
-    packageId: string,
-    packageVersionId: string | undefined,
-    missing: MissingContract[],
-  ): void;
   /** Runs the packages anew whose start hooks lacked a contract that is provided by now. */
   restartEarlyStarters(): Promise<void>;
   stop(
@@ -161,12 +155,7 @@ export class RequiredContracts {
       const satisfied = [...holds.values()].find(
         ({ requirements }) => missingRequirements(requirements, registry).length === 0,
       );
-      if (!satisfied) {
-        for (const { packageVersionId, requirements } of holds.values()) {
-          this.#host.noteMissing(packageId, packageVersionId, this.#missing(requirements));
-        }
-        continue;
-      }
+      if (!satisfied) continue;
       await this.#host.loadsSettled(packageId);
       // Another load may have ended this hold meanwhile, and wins.
       if (this.#holds.get(packageId)?.get(satisfied.packageVersionId ?? '') !== satisfied) continue;

@@ -191,15 +191,6 @@ export class RunningPackages {
     requirements.requestCheck();
   }
 
-  /** Updates what a waiting version lacks, when one of its contracts has come or gone and it goes on waiting. */
-  noteMissing(packageId: string, versionId: string | undefined, missing: MissingContract[]): void {
-    const { board } = this.#services;
-    const { status, waiting, running } = board.get(packageId) ?? {};
-    if (status !== 'waiting' || !waiting || waiting.packageVersionId !== versionId) return;
-    if (deepEqual(waiting.missing, missing)) return;
-    board.recordWaiting(packageId, { ...waiting, missing }, running);
-  }
-
   async stopForRequirements(
     packageId: string,
     missing: MissingContract[],
