@@ -148,9 +148,6 @@ test('no member stops a tool for good by spoiling its row, before the start or a
   // Nobody calls them now.
   await settlesAs(toolId, resolvedCatalogIdentity(toolId, target));
   await settlesAs(signIn, resolvedCatalogIdentity(signIn, signInTarget));
-  for (const deletedId of [toolId, signIn]) await tools.delete(deletedId);
-  await settlesAs(toolId, { ...resolvedCatalogIdentity(toolId, target), usageDescription: 'old' });
-  await settlesAs(signIn, resolvedCatalogIdentity(signIn, signInTarget));
 });
 
 test('a description that JSON cannot write is replaced, and does not stop the start', async (t) => {

@@ -3,7 +3,6 @@ import { type Tool, toolCatalogSupplementalFields } from '../../data/tools/tools
 import type { Subscription } from '../../events/events';
 import { isRemoteClient } from '../../events/rpc';
 import {
-  resolveLegacyToolId,
   type ToolCatalogTarget,
   toolCatalogIds,
   validateToolCatalogTarget,
@@ -23,12 +22,10 @@ import {
   isQuarantined,
   missingOrQuarantined,
   resolvedCatalogIdentity,
-  toolCatalogTarget,
   validateToolCatalogWrite,
 } from './rules';
 import {
   materialize,
-  type PublishedTools,
   readReconciled,
   reconcile,
   reconcileChanged,
@@ -52,13 +49,11 @@ export type ActivateStep<Result> = (revalidate: () => void) => Result | Promise<
  * Keeps the `Tools` table of a data context in step with its registered contracts. Each tool keeps its row for ever. A
  * row that breaks the rules is mended if its tool is published here, and else quarantined until it is.
  */
-export class ToolCatalog implements PublishedTools {
+export class ToolCatalog {
   readonly dataContext: DataContext;
   readonly registry: ContractRegistry;
   readonly #rows: CatalogRows;
   readonly #queue = new KeyedQueue<ToolCatalog>();
-  /** The targets of all tools that were ever published here. */
-  readonly #targetsById = new Map<string, ToolCatalogTarget | undefined>();
   /** The rows that have changed since the last reconciliation. */
   readonly #changedIds = new Set<string>();
   #subscription?: Subscription;
@@ -97,10 +92,10 @@ export class ToolCatalog implements PublishedTools {
       // Descriptions follow the commit: a publication that fails before it leaves the old ones.
       this.#validate(providerPackageId, registrations);
       const desired = this.#desiredRows(registrations);
-      const stored = await materialize(this.#rows, this, desired);
+      const stored = await materialize(this.#rows, desired);
       await commit();
       this.#validate(providerPackageId, registrations);
-      await materialize(this.#rows, this, desired, providerPackageId, stored);
+      await materialize(this.#rows, desired, providerPackageId, stored);
       for (const entry of metadata) await this.#describe(entry);
       return this.guardActivation(new Map([[providerPackageId, registrations]]), activate, desired);
     });
@@ -161,19 +156,9 @@ export class ToolCatalog implements PublishedTools {
     return [...definitionsByKey.values()];
   }
 
+  /** What the id stands for, for ever, if its tool was ever published here. */
   identityOf(toolId: string): CatalogIdentity | undefined {
-    const target = resolveLegacyToolId(toolId) ?? this.#targetsById.get(toolId);
-    return target && resolvedCatalogIdentity(toolId, target);
-  }
-
-  rowsOf(toolIds: ReadonlySet<string>): Tool[] {
-    const definitions = new Set<ContractDefinition>();
-    for (const toolId of toolIds) {
-      const target = this.#targetsById.get(toolId);
-      const known = target && this.registry.getDefinition(target.contractId, target.version);
-      if (known) definitions.add(known);
-    }
-    return desiredRows([...definitions]).filter(({ toolId }) => toolIds.has(toolId));
+    return this.#rows.identityOf(toolId);
   }
 
   /** Reads the table itself, so it neither waits in the queue nor lags behind a write. */
@@ -246,7 +231,7 @@ export class ToolCatalog implements PublishedTools {
       after = await this.#enqueue(async () => {
         const page = await this.#rows.pageAfter(after ?? '');
         const current = page.filter(({ toolId }) => !this.#changedIds.has(toolId));
-        await reconcile(this.#rows, this, current);
+        await reconcile(this.#rows, current);
         return page.at(-1)?.toolId;
       });
     }
@@ -258,11 +243,11 @@ export class ToolCatalog implements PublishedTools {
     const expected: Tool[] = [];
     for (const [packageId, batch] of batches) {
       const wanted = this.#desiredRows(batch);
-      const storedById = await readReconciled(this.#rows, this, wanted);
+      const storedById = await readReconciled(this.#rows, wanted);
       // The window writes none, and must not wait for the host to put a spoilt one right.
       const isToStand = (row: Tool) => hasIdentity(storedById.get(row.toolId) ?? row, row);
       const desired = isRemoteClient() ? wanted.filter(isToStand) : wanted;
-      await materialize(this.#rows, this, desired, packageId, storedById);
+      await materialize(this.#rows, desired, packageId, storedById);
       expected.push(...desired);
     }
     const replace = () => {
@@ -296,7 +281,7 @@ export class ToolCatalog implements PublishedTools {
     const toolIds = [...this.#changedIds];
     this.#changedIds.clear();
     try {
-      await reconcileChanged(this.#rows, this, toolIds, (toolId) => this.#changedIds.has(toolId));
+      await reconcileChanged(this.#rows, toolIds, (toolId) => this.#changedIds.has(toolId));
     } catch (error) {
       for (const toolId of toolIds) this.#changedIds.add(toolId);
       throw error;
@@ -305,7 +290,7 @@ export class ToolCatalog implements PublishedTools {
 
   #desiredRows(registrations: Registrations): Tool[] {
     const rows = desiredRows(this.definitions(registrations));
-    for (const row of rows) this.#targetsById.set(row.toolId, toolCatalogTarget(row));
+    this.#rows.notePublished(rows);
     return rows;
   }
 

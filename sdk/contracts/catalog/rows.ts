@@ -5,9 +5,15 @@ import { SQLDataSource } from '../../orm/sql/sql-data-source';
 import type { Table } from '../../orm/table/table';
 import type { DataSource } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
+import { resolveLegacyToolId, type ToolCatalogTarget } from '../../system/tool-catalog-ids';
 import { batchesOf } from '../../util/batches';
 import { copyValue } from '../../util/copy-value';
-import type { CatalogIdentity, CatalogRow } from './rules';
+import {
+  type CatalogIdentity,
+  type CatalogRow,
+  resolvedCatalogIdentity,
+  toolCatalogTarget,
+} from './rules';
 
 const MAX_IDS_PER_QUERY = 500;
 /** Kept small, since a row of another member can be large. */
@@ -22,6 +28,8 @@ export type CatalogPatch = CatalogRow & Pick<Tool, 'toolId'>;
 export class CatalogRows {
   readonly #dataContext: DataContext;
   readonly #assertLive: () => void;
+  /** The targets of all tools that were ever published here. */
+  readonly #targetsById = new Map<string, ToolCatalogTarget | undefined>();
   /** The store's `writeCount` when it was last found to agree with an identity. */
   readonly #writeCountsByAgreed = new WeakMap<CatalogIdentity, number>();
   #table?: Table<Tool>;
@@ -36,6 +44,15 @@ export class CatalogRows {
   get table(): Table<Tool> {
     this.#table ??= Tools(this.#dataContext);
     return this.#table;
+  }
+
+  notePublished(rows: readonly Tool[]): void {
+    for (const row of rows) this.#targetsById.set(row.toolId, toolCatalogTarget(row));
+  }
+
+  identityOf(toolId: string): CatalogIdentity | undefined {
+    const target = resolveLegacyToolId(toolId) ?? this.#targetsById.get(toolId);
+    return target && resolvedCatalogIdentity(toolId, target);
   }
 
   /** The stored rows among the asked ones, by id. */

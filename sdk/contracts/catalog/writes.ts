@@ -28,22 +28,14 @@ const ROWS_PER_TURN = 100;
 
 type RowsById = ReadonlyMap<string, Tool>;
 
-/** The tools that have been published on this device. An id says for ever which one it stands for. */
-export interface PublishedTools {
-  identityOf(toolId: string): CatalogIdentity | undefined;
-  /** The rows that they should have, of those of the ids whose contract is known. */
-  rowsOf(toolIds: ReadonlySet<string>): Tool[];
-}
-
 /** Makes the desired rows stand, and answers them by id. `known` are stored rows that were just read. */
 export async function materialize(
   rows: CatalogRows,
-  published: PublishedTools,
   desired: readonly Tool[],
   describingPackageId?: string,
   known?: RowsById,
 ): Promise<RowsById> {
-  const storedById = new Map(known ?? (await readReconciled(rows, published, desired)));
+  const storedById = new Map(known ?? (await readReconciled(rows, desired)));
   if (isRemoteClient()) return storedById;
 
   const missing = desired.filter(({ toolId }) => !storedById.has(toolId));
@@ -61,11 +53,10 @@ export async function materialize(
 /** The stored rows of the wanted tools, once they have been reconciled. */
 export async function readReconciled(
   rows: CatalogRows,
-  published: PublishedTools,
   wanted: readonly Tool[],
 ): Promise<RowsById> {
   const storedById = await rows.read(wanted.map(({ toolId }) => toolId));
-  const changed = await reconcile(rows, published, [...storedById.values()]);
+  const changed = await reconcile(rows, [...storedById.values()]);
   for (const row of changed) storedById.set(row.toolId, row);
   return storedById;
 }
@@ -84,40 +75,31 @@ export async function refresh(
 }
 
 /** Gives stored rows the state that the identity rules find for them. Answers those it changed. */
-export async function reconcile(
-  rows: CatalogRows,
-  published: PublishedTools,
-  stored: readonly Tool[],
-): Promise<Tool[]> {
+export async function reconcile(rows: CatalogRows, stored: readonly Tool[]): Promise<Tool[]> {
   if (isRemoteClient()) return [];
-  return rows.patchAll(stored.flatMap((row) => neededPatch(row, published)));
+  return rows.patchAll(stored.flatMap((row) => neededPatch(row, rows)));
 }
 
-/** Settles rows that have changed, and brings back deleted ones. `isOutdated` tells of those that changed again. */
+/** Settles rows that have changed. `isOutdated` tells of those that changed again. */
 export async function reconcileChanged(
   rows: CatalogRows,
-  published: PublishedTools,
   toolIds: readonly string[],
   isOutdated: (toolId: string) => boolean,
 ): Promise<void> {
   for (const ids of batchesOf(toolIds, ROWS_PER_TURN)) {
-    const storedById = await rows.read(ids);
-    const current = ids.filter((toolId) => !isOutdated(toolId));
+    const stored = [...(await rows.read(ids)).values()];
     await reconcile(
       rows,
-      published,
-      current.flatMap((toolId) => storedById.get(toolId) ?? []),
+      stored.filter(({ toolId }) => !isOutdated(toolId)),
     );
-    const deleted = new Set(current.filter((toolId) => !storedById.has(toolId)));
-    await rows.insert(published.rowsOf(deleted));
     await nextTurn();
   }
 }
 
 /** Finds what another writer has spoilt in a published tool's row. Any other row is judged by what it says. */
-function neededPatch(row: Tool, published: PublishedTools): CatalogPatch[] {
+function neededPatch(row: Tool, rows: CatalogRows): CatalogPatch[] {
   const identity =
-    published.identityOf(row.toolId) ??
+    rows.identityOf(row.toolId) ??
     (isQuarantined(row) ? repairedIdentity(row) : judgedIdentity(row));
   return identity && !hasIdentity(row, identity) ? [{ ...identity, toolId: row.toolId }] : [];
 }
