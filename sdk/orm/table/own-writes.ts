@@ -29,14 +29,6 @@ export class OwnWrites<T> {
     return true;
   }
 
-  /** Takes out what others wrote before our only write of the record, which the chain reported as `written`. */
-  takeEarlier(id: string, written: T): readonly DataChangedEvent<T>[] {
-    const writes = this.#writesById.get(id);
-    if (writes?.pending.length !== 1) return [];
-    const position = writes.committed.findIndex(({ dataObject }) => dataObject === written);
-    return position > 0 ? writes.committed.splice(0, position) : [];
-  }
-
   takeCommitted(id: string, kind?: WriteKind): DataChangedEvent<T> | undefined {
     const committed = this.#writesById.get(id)?.committed ?? [];
     const index = committed.findIndex(({ op }) => kind === undefined || causes(kind, op));

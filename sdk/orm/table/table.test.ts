@@ -70,17 +70,6 @@ test("another's write that lands during ours is still reported, and last", async
   assert.deepEqual(heard.slice(1), ['local update ours', 'remote update theirs']);
 });
 
-test("another's write that lands just before ours is reported as theirs, and first", async (t) => {
-  const { table, dataSource, heard } = notesTable();
-  const save = dataSource.save.bind(dataSource);
-  t.mock.method(dataSource, 'save', async (ours: Note) => {
-    await save({ ...ours, title: 'theirs' });
-    return save(ours);
-  });
-  await table.save(note('ours'));
-  assert.deepEqual(heard, ['remote insert theirs', 'local update ours']);
-});
-
 test('a write that fails after its commit is reported before the failure', async (t) => {
   const { table, dataSource, heard } = notesTable();
   t.mock.method(dataSource, 'save', async (record: Note) => {

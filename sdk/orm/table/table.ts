@@ -229,9 +229,7 @@ export class Table<T extends Row = Row> {
     try {
       const written = await this.#outdatingCache(ids, write);
       for (const dataObject of written) {
-        const id = this.getRecordId(dataObject);
-        this.#emitAsRemote(this.#ownWrites.takeEarlier(id, dataObject));
-        const committed = this.#ownWrites.takeCommitted(id, kind);
+        const committed = this.#ownWrites.takeCommitted(this.getRecordId(dataObject), kind);
         // A save that the chain did not report found its row and had nothing to change.
         const op = kind === 'save' ? (committed?.op ?? 'update') : kind;
         this.#emit({ dataObject, op, source: 'local' });
