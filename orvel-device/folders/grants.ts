@@ -44,7 +44,7 @@ export class FolderGrants {
         grant.mode === mode &&
         grant.packageId === packageId,
     );
-    const isMountPoint = await isMountPointAt(terms.absolutePath);
+    const isMountPoint = await inFolder(terms, [], (folder) => folder.isMountPoint());
     if (standing) return this.#change(standing, { isMountPoint });
     const grant = { grantId: newid(), ...terms, isMountPoint, ...(packageId && { packageId }) };
     return LocalFolderGrants(this.#personal).save({ ...grant, createdAt: Date.now() });
@@ -101,10 +101,6 @@ export class FolderGrants {
 
 function noSuchGrant(grantId: string): Error {
   return new Error(`Permission denied: there is no active folder grant ${grantId}`);
-}
-
-function isMountPointAt(absolutePath: string): Promise<boolean> {
-  return inFolder({ absolutePath }, [], (folder) => folder.isMountPoint());
 }
 
 async function realFolder(path: string): Promise<string> {

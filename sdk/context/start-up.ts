@@ -46,7 +46,7 @@ export class StartUp {
       this.#observableSubscriptions.push(linkObservables(variable, target));
       return variable;
     };
-    const deviceIdVar = link(DEVICE_ID, deviceId, configuredDeviceId());
+    const deviceIdVar = link(DEVICE_ID, deviceId, environmentSetting('DEVICE_ID') ?? '');
     this.#activeGroupVar = link(ACTIVE_GROUP_ID, currentlyActiveGroupId, '');
     await Promise.all([deviceIdVar.loadingPromise, this.#activeGroupVar.loadingPromise]);
   }
@@ -115,8 +115,4 @@ export class StartUp {
     );
     if (!currentlyActiveGroupId()) currentlyActiveGroupId(defaultDataContext().dataContextId);
   }
-}
-
-function configuredDeviceId(): string {
-  return environmentSetting('DEVICE_ID') ?? '';
 }

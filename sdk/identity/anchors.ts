@@ -18,7 +18,8 @@ export function normalizeAnchorList(anchors: readonly AnchorRef[]): AnchorRef[] 
   const checked = anchorListSchema.parse(anchors);
   checked.forEach(assertAllowedScheme);
   const anchorsByText = new Map(checked.map((anchor) => [anchorToText(anchor), anchor]));
-  return [...anchorsByText.values()].sort(compareAnchors);
+  const sorted = [...anchorsByText].sort(([left], [right]) => left.localeCompare(right));
+  return sorted.map(([, anchor]) => anchor);
 }
 
 /** Whether two lists name the same anchors, in whatever order. */
@@ -39,10 +40,6 @@ function assertAllowedScheme({ type, url }: AnchorRef): void {
   if (protocol === 'https:') return;
   if (protocol !== 'http:') throw new Error('Anchor URLs must use http or https');
   if (type === 'https') throw new Error('Anchor URLs must use https');
-}
-
-function compareAnchors(left: AnchorRef, right: AnchorRef): number {
-  return anchorToText(left).localeCompare(anchorToText(right));
 }
 
 function anchorToText({ type, url }: AnchorRef): string {

@@ -51,7 +51,7 @@ export async function authorizeRemoteContractCall(
     return admitTo(chooseDataContext(userContext, call.dataContextId), remoteIdentity);
   }
 
-  if (!isGroupOf(userContext, call.dataContextId)) {
+  if (!userContext.groupIds().includes(call.dataContextId ?? '')) {
     throw callDenied(call, 'a shared group data context is required');
   }
   if (!isToolRun(call)) throw callDenied(call, 'only tool runs are remotely callable');
@@ -91,10 +91,6 @@ export function remoteCallContext(
     callerDeviceId: deviceId,
     dataContext,
   };
-}
-
-function isGroupOf(userContext: UserContext, dataContextId: string | undefined): boolean {
-  return dataContextId !== undefined && userContext.groupIds().includes(dataContextId);
 }
 
 async function authorizeGroupToolRun(
