@@ -83,10 +83,7 @@ class Scheduler {
   /** Never fails, and does not wait for the tools that are overdue. */
   async start(): Promise<void> {
     if (this.#state !== 'new') return;
-    await this.#forgetMisses().catch((error) =>
-      console.error('Could not bring the postponed schedules forward:', error),
-    );
-    if (this.#state === 'new') this.#state = 'running';
+    this.#state = 'running';
     await this.#review();
   }
 
@@ -171,14 +168,6 @@ class Scheduler {
     const payloadBytes = (stored?.bytes ?? 0) + Buffer.byteLength(payload);
     if ((rows + 1) * ROW_BYTES + payloadBytes > MOST_GROUP_BYTES)
       throw new Error("The schedules of a group's package can hold at most 16 MiB together");
-  }
-
-  /** Makes every postponed schedule due again: a provider that was missing in the last run may be there in this one. */
-  async #forgetMisses(): Promise<void> {
-    const missed = this.#schedules.cursor({ misses: { $gt: 0 } }, { pageSize: READ_AT_ONCE });
-    for await (const schedule of missed) {
-      await this.#schedules.update({ ...schedule, dueAt: schedule.at, misses: 0 });
-    }
   }
 
   async #runDue(): Promise<void> {
