@@ -1,6 +1,6 @@
 import { type Command, InvalidArgumentError } from 'commander';
 import type { ConsoleLog } from '../../sdk/logging/console-logs-table';
-import type { DataChangedEvent, DataFilter, QueryOptions } from '../../sdk/orm/types';
+import type { DataFilter, QueryOptions } from '../../sdk/orm/types';
 import { logsContractId } from '../../sdk/system/ids';
 import { sleep } from '../../sdk/util/timers';
 import { addCommand, withSession } from '../command';
@@ -14,7 +14,7 @@ interface LogsOptions {
 }
 
 const TABLE_NAME = 'ConsoleLogs';
-const POLL_INTERVAL_MS = 2000;
+const POLL_INTERVAL_MS = 1000;
 const POLL_PAGE_SIZE = 500;
 /** How far back each poll looks: the window's rows are stored a moment after the time that they bear. */
 const LATE_ROW_MS = 5000;
@@ -35,38 +35,12 @@ function parseCount(text: string): number {
 
 async function logs(session: Session, { follow, errors, lines }: LogsOptions): Promise<void> {
   const filter = errors ? { level: 'error' } : {};
-  const printNewest = async () => {
-    const rows = await listRows(session, filter, { sortBy: ['-timestamp'], pageSize: lines });
-    for (const row of rows.reverse()) printRow(session, row);
-    return rows;
-  };
-  if (!follow) await printNewest();
-  else if (session.deviceId) await poll(session, filter, await printNewest());
-  else await listen(session, (row) => !errors || row.level === 'error', printNewest);
+  const rows = await listRows(session, filter, { sortBy: ['-timestamp'], pageSize: lines });
+  for (const row of rows.reverse()) printRow(session, row);
+  if (follow) await poll(session, filter, rows);
 }
 
-/** Subscribes before it lists, so that no row falls between the two. */
-async function listen(
-  session: Session,
-  isWanted: (row: ConsoleLog) => boolean,
-  printNewest: () => Promise<ConsoleLog[]>,
-): Promise<never> {
-  const early: ConsoleLog[] = [];
-  let take = (row: ConsoleLog) => void early.push(row);
-  const changes = session.contract(logsContractId).tableEvent(TABLE_NAME);
-  const { ready } = changes.subscribe((event) => {
-    const { op, dataObject } = event as DataChangedEvent<ConsoleLog>;
-    if (op === 'insert' && isWanted(dataObject)) take(dataObject);
-  });
-  if (!(await ready)) throw new Error('Could not follow the log.');
-
-  const printedIds = new Set((await printNewest()).map(({ logId }) => logId));
-  take = (row) => void (printedIds.has(row.logId) || printRow(session, row));
-  for (const row of early) take(row);
-  return session.host.lost;
-}
-
-/** Prints new lines by asking for them again and again: another device sends no events through our host. */
+/** Prints new lines by asking for them again and again, since another device sends no events through our host. */
 async function poll(session: Session, filter: DataFilter, printed: ConsoleLog[]): Promise<never> {
   const firstTimestamp = printed[0]?.timestamp ?? 0;
   let recent = printed;
