@@ -150,7 +150,7 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   run(script: string): Promise<unknown>;
   /** Answers nothing when there is nothing to see. */
   capture(options?: CaptureOptions): Promise<Capture | undefined>;
-  /** The page keeps a message until it listens to the channel. */
+  /** Reaches a page that has loaded. It keeps a message until it listens to the channel. */
   send(channel: string, ...args: unknown[]): void;
   /** Restores it when minimised, and gives it the focus. */
   bringForward(): Promise<void>;

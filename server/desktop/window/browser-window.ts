@@ -1,6 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import type { Browser } from '../browser/browser';
-import type { ToHost, ToPage } from '../page/messages';
+import type { ToHost } from '../page/messages';
 import { openUrl } from '../system/shell';
 import type {
   BridgeHandler,
@@ -35,7 +35,6 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   readonly #options: WindowOptions;
   readonly #host: WindowHost;
   readonly #menus: WindowMenus;
-  readonly #unsent: ToPage[] = [];
   #page: LockedPage;
   #reopening?: Promise<void>;
   #isDestroyed = false;
@@ -99,8 +98,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   send(channel: string, ...args: unknown[]): void {
-    this.#unsent.push(bridgeMessage({ channel, args }));
-    if (!this.isLoading) this.#sendUnsent();
+    this.#page.ownWorld?.post(bridgeMessage({ channel, args }));
   }
 
   async bringForward(): Promise<void> {
@@ -153,10 +151,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     page.on('message', (message, from) => {
       this.#take(message, from).catch((error) => console.error('A window command failed:', error));
     });
-    page.on('loaded', () => {
-      this.#sendUnsent();
-      this.emit('loaded');
-    });
+    page.on('loaded', () => this.emit('loaded'));
     page.on('left', () => this.boxes.dismissDrawn());
     page.on('gone', (end) => this.emit('pageGone', end));
     page.on('closed', () => this.#onClosed());
@@ -191,10 +186,6 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
       case 'answer':
         return this.boxes.answer(message.boxId, message.button);
     }
-  }
-
-  #sendUnsent(): void {
-    for (const message of this.#unsent.splice(0)) this.#page.ownWorld?.post(message);
   }
 
   #onClosed(): void {
