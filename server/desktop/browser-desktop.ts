@@ -49,25 +49,19 @@ export class BrowserDesktop implements Desktop {
   /** Started ahead of the first window, which has not taken it yet. */
   #preparedBrowser?: Promise<Browser>;
   #window?: BrowserWindow;
-  #isOpening = false;
 
   handle(channel: string, answer: BridgeHandler): void {
     this.#handlersByChannel.set(channel, answer);
   }
 
   async #createWindow(options: WindowOptions): Promise<BrowserWindow> {
-    if (this.#window || this.#isOpening) throw new Error('A window is open already');
+    if (this.#window) throw new Error('A window is open already');
     const host: WindowHost = {
       menuSettings: this.#menuSettings,
       handlersByChannel: this.#handlersByChannel,
       startBrowser: () => this.#startBrowser(),
     };
-    this.#isOpening = true;
-    try {
-      this.#window = await BrowserWindow.open(options, host);
-    } finally {
-      this.#isOpening = false;
-    }
+    this.#window = await BrowserWindow.open(options, host);
     return this.#window.once('closed', () => {
       this.#window = undefined;
       if (!this.app.isEnding) this.app.emit('windowAllClosed');
