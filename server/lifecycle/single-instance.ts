@@ -6,7 +6,6 @@ import type { DesktopWindow } from '../desktop/types';
 export const ORVEL_PROTOCOL = 'orvel';
 
 const pendingLinks: string[] = [];
-let target: DesktopWindow | undefined;
 
 /** Takes the lock if it is free. A process with databases of its own needs none. */
 export function isPrimaryInstance(): boolean {
@@ -36,11 +35,7 @@ export function installProtocolHandler(): boolean {
 }
 
 export function attachOpenUrlWindow(window: DesktopWindow): void {
-  target = window;
   window.on('loaded', deliver);
-  window.once('closed', () => {
-    if (target === window) target = undefined;
-  });
   deliver();
 }
 
@@ -60,11 +55,12 @@ function isOrvelUrl(text: string): boolean {
 }
 
 function bringForward(): void {
-  if (!target || target.isDestroyed) return;
-  target.bringForward().catch((error) => console.warn('Could not raise the window:', error));
+  const [window] = getDesktop().windows.all();
+  window?.bringForward().catch((error) => console.warn('Could not raise the window:', error));
 }
 
 function deliver(): void {
-  if (!target || target.isDestroyed || target.isLoading) return;
-  for (const link of pendingLinks.splice(0)) target.send(OPEN_URL_CHANNEL, link);
+  const [window] = getDesktop().windows.all();
+  if (!window || window.isLoading) return;
+  for (const link of pendingLinks.splice(0)) window.send(OPEN_URL_CHANNEL, link);
 }
