@@ -104,8 +104,8 @@ export class WorkerProcess {
   /** The length of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
   #unhandledChars = 0;
   #isPinged = false;
-  /** The worker has called the host, or answered it, since the last ping. */
-  #isBusy = false;
+  /** The worker has answered a call since the last ping. One in an endless loop cannot. */
+  #hasAnswered = false;
   #isDisposing = false;
 
   constructor(child: ChildProcess, options: WorkerOptions) {
@@ -197,7 +197,7 @@ export class WorkerProcess {
   killIfStuck(): void {
     if (this.#isPinged) return;
     this.#isPinged = true;
-    this.#isBusy = false;
+    this.#hasAnswered = false;
     withTimeout(
       this.#ping(),
       this.#options.limits.pingTimeoutMs,
@@ -208,8 +208,8 @@ export class WorkerProcess {
       },
       (error) => {
         this.#isPinged = false;
-        // The answer may wait behind thousands of saves, on a machine that has no time for either.
-        if (this.#isBusy) this.killIfStuck();
+        // The answer may wait behind thousands of saves that the host has yet to handle.
+        if (this.#hasAnswered || this.#unhandledChars > 0) this.killIfStuck();
         else this.kill(errorMessage(error));
       },
     );
@@ -300,7 +300,7 @@ export class WorkerProcess {
   }
 
   #admit(envelope: IsolationEnvelope): void {
-    if (envelope.kind !== 'output') this.#isBusy = true; // a stuck loop can still print
+    if (envelope.kind === 'response') this.#hasAnswered = true;
     const chars = roughCharsOf(envelope) + ENVELOPE_SIZE;
     this.#unhandledChars += chars;
     if (this.#unhandledChars > this.#options.limits.maxUnhandledChars) {
