@@ -277,6 +277,36 @@ test('an edit gets past files on a slow line, and files fill a fast one, though 
   assert.ok(mostUnderWay > 3 * MIB, `a fast line was given only ${mostUnderWay} bytes at once`);
 });
 
+test('two devices that send each other files over a slow line at once get on with both', async (t) => {
+  const { left, right, leftWire, rightWire } = socketPair('ws');
+  const underWay: (() => void)[] = [];
+  for (const [from, to] of [
+    [leftWire, rightWire],
+    [rightWire, leftWire],
+  ] as const) {
+    t.mock.method(from, 'send', (message: Uint8Array) => {
+      underWay.push(() => to.fire('data', message));
+    });
+  }
+  let arrived = 0;
+  for (const socket of [left, right]) {
+    socket.on('ping', (_, reply) => void reply(undefined));
+    socket.on('file', () => arrived++);
+    socket.measureLine?.();
+  }
+  const deliver = async () => {
+    while (underWay.length > 0) {
+      for (const arrive of underWay.splice(0)) arrive();
+      await nextTurn();
+    }
+  };
+  await deliver();
+  for (const socket of [left, right]) socket.emit('file', bytesOf(MIB), () => {});
+  await nextTurn();
+  await deliver();
+  assert.equal(arrived, 2);
+});
+
 test('callers hear of missing and failing handlers, and of their own mistakes', async (t) => {
   captureConsole(t);
   const { left, right, leftWire } = socketPair();

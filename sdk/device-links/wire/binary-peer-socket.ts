@@ -196,9 +196,7 @@ export class BinaryPeerSocket implements PeerSocket {
     const message = this.#encode({ type: 'call', callbackId, eventName: PING_CALL, args: [] });
     const callback = this.#sendQueue.notePing();
     this.#pendingCallsById.set(callbackId, { eventName: PING_CALL, callback });
-    this.#queuedBytes += message.length;
-    // At once, and not through the queue: room comes only with the answer.
-    this.#handOn([Uint8Array.of(FrameType.rpcWhole), message], undefined);
+    this.#sendAtOnce(message).catch((error) => this.#takeCallback(callbackId)?.(error));
   }
 
   turn(): Promise<void> {
@@ -280,6 +278,12 @@ export class BinaryPeerSocket implements PeerSocket {
     });
     this.#chunkedSends = sent.catch(() => {}); // the failure is its own sender's
     return sent;
+  }
+
+  /** Sends a ping or its answer past the queue, in which both ends could wait for ever: room comes with the answers. */
+  async #sendAtOnce(message: Uint8Array): Promise<void> {
+    this.#queuedBytes += message.length;
+    this.#handOn([Uint8Array.of(FrameType.rpcWhole), message], undefined);
   }
 
   async #sendFrames(
@@ -411,7 +415,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   #answer(callbackId: string, eventName: string | undefined, args: unknown): void {
-    const reply = this.#replyTo(callbackId);
+    const reply = this.#replyTo(callbackId, eventName);
     const handler = eventName ? this.#handlersByEventName.get(eventName) : undefined;
     if (!handler) {
       const refusal = eventName
@@ -429,10 +433,12 @@ export class BinaryPeerSocket implements PeerSocket {
     }
   }
 
-  #replyTo(callbackId: string): Reply {
+  #replyTo(callbackId: string, eventName?: string): Reply {
     return (error, result, options) => {
       const answer = this.#encode({ type: 'callback', callbackId, error, result });
-      return this.#sendRpcMessage(answer, options).catch((failure) =>
+      const sent =
+        eventName === PING_CALL ? this.#sendAtOnce(answer) : this.#sendRpcMessage(answer, options);
+      return sent.catch((failure) =>
         console.error(`Error sending a ${this.#protocol} answer:`, failure),
       );
     };
