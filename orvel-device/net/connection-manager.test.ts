@@ -195,6 +195,22 @@ test('a ping that is stuck behind a file on its way out is no sign of death, unt
   assert.deepEqual([isAliveWhileMoving, isAliveAtAStandstill], [true, false]);
 });
 
+test('a device that is gone amid a file is found by its ping, though the system goes on taking pings', async (t) => {
+  const [a, b] = await ownDevices(t);
+  const { client, clientWire } = await handshaken(a, b);
+  await a.connectionManager.addConnection(client);
+  const link = a.linkTo(b)!;
+  await link.probe();
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  clientWire.peer = undefined;
+  void client.socket.sendRawBytes('file', new Uint8Array(4_000_000));
+  const probe = link.probe();
+  t.mock.timers.tick(PING_TIMEOUT_MS);
+  const isAlive = await probe;
+  t.mock.timers.reset();
+  assert.equal(isAlive, false);
+});
+
 test('the wrong device answering is left before it learns who called', async (t) => {
   const [a, b] = await ownDevices(t);
   const dial = (wanted: { deviceId: string; userId: string }, address = b.address) =>

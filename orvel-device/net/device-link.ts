@@ -11,6 +11,8 @@ const PATHS: readonly TransportType[] = ['ws', 'wt', 'wrtc', 'unknown'];
 const NEWEST_SAMPLE_WEIGHT = 0.2;
 /** The unsent bytes from which on it counts as a sign of life that some were taken. Even a dead link takes a few. */
 const LARGE_BACKLOG_BYTES = 64 * 1024;
+/** More than our pings, which pass the backlog, and which the system takes for a dead link too. */
+const SIGN_OF_LIFE_BYTES = 1024;
 
 /** The transport side of a connected device: one verified connection, with its path, latency and pings. */
 export class DeviceLink {
@@ -142,7 +144,7 @@ export class DeviceLink {
       // behind one that is still leaving.
       const isMoving =
         bytesReceived() !== receivedBefore ||
-        (hasBacklog && (socket.bytesTaken ?? 0) > takenBefore);
+        (hasBacklog && (socket.bytesTaken ?? 0) > takenBefore + SIGN_OF_LIFE_BYTES);
       if (this.isOpen && isMoving) return true;
       this.connection.closeIntent ??= 'unresponsive';
       this.connection.closeLocal();
