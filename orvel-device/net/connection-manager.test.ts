@@ -12,6 +12,7 @@ import { setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import { detectIdentityRotatedAway } from '../../sdk/key-resolution/rotated-away';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
@@ -209,6 +210,26 @@ test('a device that is gone amid a file is found by its ping, though the system 
   const isAlive = await probe;
   t.mock.timers.reset();
   assert.equal(isAlive, false);
+});
+
+test('a link outlives a standstill of this process: the answer to its ping has arrived, and is only unread', async (t) => {
+  const [a, b] = await ownDevices(t);
+  const { client, clientWire, serverWire } = await handshaken(a, b);
+  await a.connectionManager.addConnection(client);
+  const link = a.linkTo(b)!;
+  await link.probe();
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const unread: Uint8Array[] = [];
+  t.mock.method(serverWire, 'send', (message: Uint8Array) => void unread.push(message));
+  const probe = link.probe();
+  while (unread.length < 2) await nextTurn();
+  setImmediate(() => {
+    for (const message of unread) clientWire.fire('data', message);
+  });
+  t.mock.timers.tick(PING_TIMEOUT_MS);
+  const isAlive = await probe;
+  t.mock.timers.reset();
+  assert.equal(isAlive, true);
 });
 
 test('the wrong device answering is left before it learns who called', async (t) => {

@@ -3,7 +3,7 @@ import type { Connection } from '../../sdk/device-links/connection';
 import type { TransportType } from '../../sdk/device-links/transport';
 import { Refusal } from '../../sdk/util/errors';
 import { CONNECTION_CLOSED_MESSAGE } from '../../sdk/util/peer-device-consts';
-import { withTimeout } from '../../sdk/util/timers';
+import { nextTurn, withTimeout } from '../../sdk/util/timers';
 
 export const PING_TIMEOUT_MS = 10_000;
 /** Best first. A relay's socket has no transport type of its own. */
@@ -139,6 +139,7 @@ export class DeviceLink {
       this.errorRate = blend(this.errorRate, 0);
       return true;
     } catch {
+      await nextTurn(); // after a standstill of this process, the timer comes before what has arrived meanwhile
       this.errorRate = blend(this.errorRate, 1);
       // On a slow line the answer can be stuck behind a file that is still arriving, and the ping
       // behind one that is still leaving.
