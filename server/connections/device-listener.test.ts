@@ -111,7 +111,9 @@ test('one flipped byte closes that link, and nothing else happens', async (t) =>
 
 test('a peer that stops reading holds the sender back, from either end', async (t) => {
   captureConsole(t);
-  const { near, far, tap } = await tappedPair(t);
+  const { dialler, listener, near, far, tap } = await tappedPair(t);
+  // The first pings are answered before the wire stands still, or a busy machine could take the link for dead.
+  await Promise.all([dialler.linkTo(listener)!.probe(), listener.linkTo(dialler)!.probe()]);
   const file = new Uint8Array(96 * MIB).fill(7);
   for (const [sender, receiver] of [
     [near, far],
