@@ -53,9 +53,7 @@ export function serveAnchorRegistry(service: Service): void {
     // A new list has no waiting time: with the mailbox alone, a thief could name a site of his own.
     registry.signedFor(request, (check) => verifyAnchorChange(check, request.anchors));
     const anchors = checkedAnchors(request.anchors);
-    // An owner who leaves takes the email along: their devices count it as none, and could not remove it later.
-    const email = anchors.some(({ type }) => type === 'orvel-services') ? record.email : undefined;
-    registry.save({ ...record, anchors, email, updatedAt: new Date().toISOString() });
+    registry.save({ ...record, anchors, updatedAt: new Date().toISOString() });
     return {};
   });
 

@@ -45,17 +45,3 @@ for (const [change, newSettings] of [
     await world.openSession(fresh.identity, userId);
     assert.equal((await fresh.identity.recoverKey({ userId })).committed, true);
   });
-
-test('a service that is no anchor any more knows no email and tells nobody of the account', async (t) => {
-  const world = await startWorld(t);
-  const ada = newUser();
-  const { userId } = ada;
-  const { identity } = await Host.start(t, world.env, ada);
-  await world.bindEmail(identity, userId);
-  const entry = `${world.service.url}/registry/${userId}`;
-  assert.equal((await fetch(entry)).status, 200);
-
-  await identity.setAnchors({ anchors: [] });
-  await assert.rejects(identity.startAnchorSession({ userId }), /No recovery email is bound/);
-  assert.equal((await fetch(entry)).status, 404);
-});
