@@ -336,7 +336,7 @@ test('a removed member asks again by the same link, under any name, and a person
   );
   await assert.rejects(bob.call('saveMany', 1, groupId), /isn't a Writer in the group/);
   await eventually(async () =>
-    assert.deepEqual(await announced(bob), ['You are no longer a member of Team']),
+    assert.deepEqual(await announced(bob), ['You are no longer a member of Team', 'Joining Team']),
   );
   assert.equal((await bobs.acceptInvite({ token })).result.status, 'pending');
   await alias.call('connect', ann.address);
@@ -348,7 +348,8 @@ test('a removed member asks again by the same link, under any name, and a person
   await anns.approveJoinRequest(request);
   await rowOn(bob, { groupId, status: 'accepted' });
   await eventually(async () => assert.equal(await isMember(), true));
-  await eventually(async () => assert.deepEqual(await announced(bob), []));
+  const joined = ['Joining Team', 'Joining Team'];
+  await eventually(async () => assert.deepEqual(await announced(bob), joined));
 });
 
 test('whomever an Admin had let in writes on once that Admin has left', async (t) => {

@@ -120,13 +120,6 @@ test('hidden tabs keep their screens, and the keys walk and close the tabs', asy
   await search.clear();
   await press('Control+h');
   await untilRoute('');
-
-  await runFromPalette('settings');
-  const firstThere = app.page.getByRole('tab', { name: 'User' });
-  await firstThere.waitFor();
-  await press('Tab');
-  await firstThere.and(app.page.locator(':focus')).waitFor();
-  await press('Control+w');
 });
 
 test('the fragment navigates, back and forward work, and a bad route leaves a way home', async () => {
@@ -405,4 +398,12 @@ test('the active tab stays in sight, also after a reload and as its title grows'
   await app.button('A title that has grown').waitFor();
   await untilClosable();
   await reviewScreen(app.page, 'many-tabs', { widths: [1280] });
+});
+
+test('the Tab key goes on into an app that was just opened', async () => {
+  await runFromPalette('settings');
+  const firstThere = app.page.getByRole('tab', { name: 'User' });
+  await firstThere.waitFor();
+  await press('Tab');
+  await firstThere.and(app.page.locator(':focus')).waitFor();
 });
