@@ -36,8 +36,8 @@ export interface PeerDeviceOptions {
   /** The moment to add protocol managers: dialling begins when it returns. */
   onNetworkReady?(connectionManager: ConnectionManager, networkManager: NetworkManager): unknown;
   credentialStore?: RuntimeCredentialStore;
-  /** Whether somebody has just typed the key, which may then be another account's. */
-  isKeyTyped?: boolean;
+  /** Stores a key that somebody has typed, once it has proved to be the account's. Else the boot fails. */
+  onKeyProven?(): Promise<void>;
 }
 
 /** Boots the device runtime. All that can fail comes before `setUserContext`, so that another boot may follow. */
@@ -47,7 +47,7 @@ export async function initializePeerDevice(
   setUserContext: (userContext: UserContext) => void,
   chunkStorage: HostChunkStorage,
   getSecretKey: SecretKeyProvider,
-  { databaseFiles, onNetworkReady, credentialStore, isKeyTyped }: PeerDeviceOptions,
+  { databaseFiles, onNetworkReady, credentialStore, onKeyProven }: PeerDeviceOptions,
 ): Promise<UserContext> {
   const keys = hydrateKeys(await getSecretKey());
   const lock = await databaseFiles.lock();
@@ -66,7 +66,10 @@ export async function initializePeerDevice(
     await userContext.loadingPromise;
     if (credentialStore) await finishInterruptedRotation(userContext, credentialStore);
     await spreadOwnProfile(userContext, keys);
-    if (isKeyTyped) await refuseForeignKey({ userContext, keys }, credentialStore);
+    if (onKeyProven) {
+      await refuseForeignKey({ userContext, keys }, credentialStore);
+      await onKeyProven(); // before the recovery's copy of the key goes
+    }
     if (credentialStore) await finishRecovery({ userContext, keys }, credentialStore);
     await inheritFromRetiredKeys({ userContext, keys }, credentialStore);
     const localDevice = await openLocalDevice(userContext, keys);

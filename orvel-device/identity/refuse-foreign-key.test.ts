@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
+import type { AnchorRef } from '../../sdk/identity/anchors';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { newIdentity, openPerson, rotated } from '../../test/support/people';
 import { refuseForeignKey } from './refuse-foreign-key';
@@ -27,4 +28,21 @@ test('only a key that the profile or the anchors know signs in, also on a comput
     await (isRefused ? assert.rejects(signIn, /does not belong/) : signIn);
     person.close();
   }
+
+  setAnchorFetcher(async () => silent);
+  const person = await openPerson(ann);
+  const { secretKey } = recovered.keys;
+  const signInAfterRecovery = (anchors: AnchorRef[]) =>
+    refuseForeignKey(
+      { ...person, keys: recovered.keys },
+      {
+        unfinishedRotations: async () => [],
+        keepRotations: async () => {},
+        completeRewrap: async () => {},
+        getStagedKey: async () => ({ secretKey, issuedAt: new Date().toISOString(), anchors }),
+      },
+    );
+  await signInAfterRecovery([anchorAt('ann')]);
+  await assert.rejects(signInAfterRecovery([]), /does not belong/);
+  person.close();
 });

@@ -2,10 +2,8 @@ import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import type { Account } from './account';
 
-export class ForeignKeyError extends Error {
-  override message =
-    'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one, or once you are online.';
-}
+const FOREIGN =
+  'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one, or once you are online.';
 
 /** Refuses a key that neither the stored profile nor the user's anchors know: nobody would take what it signs. */
 export async function refuseForeignKey(
@@ -14,7 +12,9 @@ export async function refuseForeignKey(
 ): Promise<void> {
   const profile = await userContext.getMe();
   const staged = await credentialStore?.getStagedKey?.();
-  if (!profile?.publicKey || staged?.secretKey === keys.secretKey) return; // new here, or just recovered
+  if (!profile?.publicKey) return; // new here
+  // Just recovered. Where no anchor was there to list the new key, anybody could have made it.
+  if (staged?.anchors?.length && staged.secretKey === keys.secretKey) return;
   const { state } = await evaluatePresentedKey({
     dataContext: userContext.userDataContext,
     userId: profile.userId,
@@ -24,5 +24,5 @@ export async function refuseForeignKey(
     isOurs: true,
   });
   // Also while the anchors are silent: whoever has the computer could take it off the network.
-  if (state === 'vetoed' || state === 'pending') throw new ForeignKeyError();
+  if (state === 'vetoed' || state === 'pending') throw new Error(FOREIGN);
 }

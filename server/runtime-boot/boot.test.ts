@@ -45,15 +45,16 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   rmSync(obstacle, { recursive: true });
 });
 
-test("somebody else's key signs nobody in, and leaves room for the right one", async () => {
+test("somebody else's key is never stored, also for those who quit while it is checked", async (t) => {
   const ann = await openPerson('Ann', { dbSecret: 'her database key' });
   ann.close();
   const { userId, keys } = ann;
   await credentialStore.rememberDbSecret({ userId, ...keys, dbSecret: 'her database key' });
   credentialStore.setExistingDatabaseHooks({ probe: probePersonalDb, setAside: () => [] });
+  const stored = t.mock.method(credentialStore, 'setUserIdAndSecretKey');
   const signIn = signInWithCredentials(userId, newKeys().secretKey);
   await assert.rejects(signIn, /does not belong to this user ID/);
-  assert.equal(await credentialStore.getUserId(), undefined);
+  assert.equal(stored.mock.callCount(), 0);
   assert.equal(peekUserContext(), undefined);
 });
 

@@ -4,7 +4,6 @@ import {
   installLocalFoldersBlockExchange,
   registerLocalFoldersHost,
 } from '../../orvel-device/contracts/local-folders';
-import { ForeignKeyError } from '../../orvel-device/identity/refuse-foreign-key';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
@@ -66,22 +65,22 @@ export function startRuntimeHost(): void {
 
 /** Stores an identity, and boots on it unless a runtime runs already: then it begins with the next start. */
 export async function signInWithCredentials(userId: string, secretKey: string): Promise<void> {
-  await credentialStore.setUserIdAndSecretKey(userId, secretKey);
-  if (pendingBoot !== undefined) return;
-  logger.log('Initializing PeerDevice after setting user ID and secret key');
-  await bootOnce(() => bootAfterSignIn(userId)).catch(async (error) => {
-    if (error instanceof ForeignKeyError) await credentialStore.clearUserIdAndSecretKey();
-    throw error;
+  const store = () => credentialStore.setUserIdAndSecretKey(userId, secretKey);
+  if (pendingBoot !== undefined) return store();
+  await bootOnce(async () => {
+    const record = await credentialStore.prepareCredentialRecord({ userId, secretKey });
+    await credentialStore.rememberDbSecret(record);
+    await bootAfterSignIn(record, store);
   });
 }
 
 /** Boots on a record that is not stored yet. The pairing must go on to commit that same record. */
 export function initializeDesktopRuntimeForPairing(credentials: CredentialRecord): Promise<void> {
-  return bootOnce(() => bootAfterSignIn(credentials.userId, credentials));
+  return bootOnce(() => bootAfterSignIn(credentials));
 }
 
 export function doInit(): Promise<void> {
-  return bootOnce(initializeRuntime);
+  return bootOnce(() => initializeRuntime());
 }
 
 function bootOnce(boot: () => Promise<void>): Promise<void> {
@@ -94,13 +93,15 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
 }
 
 /** Boots after a sign-in, the only start that may put a new store in the place of a damaged one. */
-async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promise<void> {
-  const dbSecret = record?.dbSecret ?? (await credentialStore.getDbSecret());
-  if (await isDatabaseDamaged(storeFilePath(userId), dbSecret)) {
-    const paths = setAsidePersonalStore(userId);
+async function bootAfterSignIn(
+  record: CredentialRecord,
+  onKeyProven?: () => Promise<void>,
+): Promise<void> {
+  if (await isDatabaseDamaged(storeFilePath(record.userId), record.dbSecret)) {
+    const paths = setAsidePersonalStore(record.userId);
     logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
   }
-  await initializeRuntime(record, { isKeyTyped: !record });
+  await initializeRuntime(record, onKeyProven);
 }
 
 async function bootStoredUser(): Promise<void> {
@@ -151,7 +152,7 @@ function newsOfLostStore(): NotifyInput {
 
 async function initializeRuntime(
   inMemoryCredentials?: CredentialRecord,
-  { isKeyTyped = false } = {},
+  onKeyProven?: () => Promise<void>,
 ): Promise<void> {
   installHostCodecs();
   const record = inMemoryCredentials ?? (await credentialStore.getCredentialRecord());
@@ -172,7 +173,7 @@ async function initializeRuntime(
     {
       databaseFiles: userDatabaseFiles(userId, getDbSecret),
       onNetworkReady,
-      isKeyTyped,
+      onKeyProven,
       credentialStore: {
         unfinishedRotations: (profileKey) =>
           credentialStore.unfinishedRotations(record, profileKey),
