@@ -240,6 +240,27 @@ test('senders wait for room, in order, and are woken when the link closes', asyn
   assert.equal(wire.sent.length, 3);
 });
 
+test('whoever else asks for ever more and reads nothing is cut off before the memory is full', async (t) => {
+  captureConsole(t);
+  for (const [sender, isCutOff] of [
+    ['member', true],
+    ['self', false],
+  ] as const) {
+    const { left, right, rightWire } = socketPair();
+    right.limitPayloadsBy(() => sender);
+    rightWire.bufferedAmount = 257 * MIB;
+    let isAsked = false;
+    right.on('ask', (_, reply) => {
+      void reply(undefined, 'more');
+      isAsked = true;
+    });
+    left.emit('ask', [], () => {});
+    await eventually(() => assert.ok(isAsked));
+    assert.equal(right.wasOverloaded, isCutOff);
+    right.disconnect();
+  }
+});
+
 test('an edit gets past files on a slow line, and files fill a fast one, though the system takes all at once', async (t) => {
   let now = 0;
   t.mock.method(performance, 'now', () => now);

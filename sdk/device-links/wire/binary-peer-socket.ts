@@ -46,6 +46,8 @@ import { SendQueue } from './send-queue';
 import { createSocketStats } from './socket-stats';
 
 const MAX_HELD_CALLS = 256;
+/** What answers may wait for somebody else to take them. Whoever asks for more without reading fills the memory. */
+const MAX_UNREAD_BYTES = 256 * 1024 * 1024;
 
 interface PendingCall {
   readonly eventName: string;
@@ -435,6 +437,9 @@ export class BinaryPeerSocket implements PeerSocket {
 
   #replyTo(callbackId: string, eventName?: string): Reply {
     return (error, result, options) => {
+      if (this.#sender !== 'self' && this.unsentBytes > MAX_UNREAD_BYTES) {
+        this.#closeForOverload('answers are asked for and not read');
+      }
       const answer = this.#encode({ type: 'callback', callbackId, error, result });
       const sent =
         eventName === PING_CALL ? this.#sendAtOnce(answer) : this.#sendRpcMessage(answer, options);
