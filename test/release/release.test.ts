@@ -36,7 +36,7 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
   // In place of the password prompt and the package manager. The first time the user refuses, and
   // the second time another program swaps the download while the password is being typed.
   const [asked, hostPid] = [join(tools, 'asked'), join(tools, 'pid')];
-  const settled = join(tools, 'settled');
+  const [settled, installs] = [join(tools, 'settled'), join(tools, 'installs')];
   const programs = {
     pkexec: `
       echo $PPID > ${hostPid}
@@ -48,7 +48,7 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
       exec "$@"`,
     // An earlier install has been cut off.
     dpkg: `[ "$*" = '--configure -a' ] && touch ${settled}`,
-    'apt-get': `[ -e ${settled} ] && dpkg-deb --extract "$3" ${root}`,
+    'apt-get': `echo >> ${installs}; [ -e ${settled} ] && dpkg-deb --extract "$3" ${root}`,
   };
   for (const [name, script] of Object.entries(programs))
     writeFileSync(join(tools, name), `#!/bin/sh\n${script}`, { mode: 0o755 });
@@ -113,16 +113,13 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
   await orvel.tool('installUpdateAndRestart');
   await reaches({ currentVersion: '0.1.1', state: 'up-to-date' });
   assert.match(await orvel.text('groups', 'list'), /Kept/);
+  assert.equal(readFileSync(installs, 'utf8'), '\n'); // the swapped file got no further than the digest
 
   const licences = readFileSync(join(root, 'usr/share/doc/orvel/copyright'), 'utf8');
   assert.match(licences, /^react \d.*: MIT\n\nMIT License\n/m);
 
   const userData = join(home, '.config', 'Orvel');
   assert.deepEqual(readdirSync(join(userData, 'updates')), []);
-  assert.match(
-    readFileSync(join(userData, 'logs', 'updates.log'), 'utf8'),
-    /download failed: .* not the file that was signed.*install failed with code 126: Request dismissed.*install failed with code 1: The downloaded file is not the one that was signed/s,
-  );
   // The user's own menu entry outlives the package, and must not be offered then.
   const menuEntry = readFileSync(join(home, '.local/share/applications/orvel.desktop'), 'utf8');
   assert.ok(menuEntry.includes(`\nTryExec=${join(installed, 'bin/node')}\n`), menuEntry);

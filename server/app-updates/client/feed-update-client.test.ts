@@ -41,7 +41,6 @@ async function clientOf(entry: FeedEntry | string, served = PROGRAM, feedUrl?: s
     appImagePath,
     command: [],
     quit: () => events.push('quit'),
-    logFile: join(feedFolder, 'updates.log'),
   });
   for (const name of [
     'checking',

@@ -17,7 +17,6 @@ import {
   installDebianPackageAfterExit,
   swapAppImage,
 } from './install-release';
-import { appendUpdateLog } from './update-log';
 
 const MAX_ENTRY_BYTES = 16_384;
 /** A feed that falls silent, or sends a byte now and then, must not keep later checks from running. */
@@ -43,7 +42,6 @@ export interface FeedClientOptions extends ReleaseTarget {
   /** The command that starts the application again. */
   command: readonly string[];
   quit(): void;
-  logFile: string;
 }
 
 /** Updates from a signed feed. A file gets its name only once size and digest are those that were signed. */
@@ -70,36 +68,28 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
       for await (const chunk of fetchBounded(url, feedEntryName(this.#options), MAX_ENTRY_BYTES))
         chunks.push(chunk);
       const entry = openFeedEntry(Buffer.concat(chunks).toString(), this.#options, publicKey);
-      this.#log(`The feed offers ${entry.version}; this is ${currentVersion}`);
       const isNewer = isNewerVersion(currentVersion, entry.version);
       // The downloads of an earlier run are installed by now.
       if (!isNewer && !this.#downloaded && !this.#downloading) await this.#removeDownloads();
       this.#found = isNewer ? { entry, feedUrl: url } : undefined;
       this.emit(isNewer ? 'found' : 'nothingNewer', entry.version);
     } catch (error) {
-      this.#log(`The check failed: ${errorMessage(error)}`);
       this.emit('error', error);
       throw error;
     }
   }
 
   download(): Promise<void> {
-    this.#downloading ??= this.#download()
-      .catch((error) => {
-        this.#log(`The download failed: ${errorMessage(error)}`);
-        throw error;
-      })
-      .finally(() => {
-        this.#downloading = undefined;
-      });
+    this.#downloading ??= this.#download().finally(() => {
+      this.#downloading = undefined;
+    });
     return this.#downloading;
   }
 
   quitAndInstall({ runAfter }: { runAfter: boolean }): void {
-    const { appImagePath, command, quit, logFile } = this.#options;
+    const { appImagePath, command, quit } = this.#options;
     const release = this.#downloaded;
     if (!release) throw new Error('No update has been downloaded');
-    this.#log(`Installing ${release.file}`);
     const failureNote = failureNoteOf(release.file);
     if (appImagePath) {
       try {
@@ -110,7 +100,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
       }
     } else {
       installDebianPackageAfterExit(
-        { ...release, logFile, failureNote, command: runAfter ? command : [] },
+        { ...release, failureNote, command: runAfter ? command : [] },
         (error) => this.emit('error', error),
       );
     }
@@ -125,9 +115,8 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
       throw new Error(`This installation cannot install ${entry.file}`);
     }
     const file = join(folder, entry.file);
-    const isCached = (await digestOfFile(file).catch(() => undefined)) === entry.sha512;
-    if (!isCached) await this.#fetchRelease(feedUrl, entry, file);
-    this.#log(`${isCached ? 'Kept' : 'Downloaded'} ${file}`);
+    const cachedDigest = await digestOfFile(file).catch(() => undefined);
+    if (cachedDigest !== entry.sha512) await this.#fetchRelease(feedUrl, entry, file);
     const failure = await readFile(failureNoteOf(file), 'utf8').catch(() => undefined);
     this.#downloaded = { file, sha512: entry.sha512 };
     this.emit('downloaded', { version: entry.version, file });
@@ -165,10 +154,6 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
     for (const name of await readdir(folder).catch(() => [])) {
       if (name !== keptName) await rm(join(folder, name)).catch(() => {});
     }
-  }
-
-  #log(line: string): void {
-    appendUpdateLog(this.#options.logFile, line);
   }
 }
 

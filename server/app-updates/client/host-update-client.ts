@@ -26,7 +26,6 @@ export function createHostUpdateClient(app: DesktopApp, appImagePath: string | u
     appImagePath,
     command: ownCommand(),
     quit: () => app.quit(),
-    logFile: join(userData, 'logs', 'updates.log'),
   });
   return { updater, supported: usesDevConfig || (app.isPackaged && releaseFeed.url !== undefined) };
 }

@@ -31,16 +31,13 @@ apt-get install --yes "$folder/orvel.deb"
  */
 const INSTALL_AFTER_EXIT = `
 cat >/dev/null
-install=$1 package=$2 digest=$3 log=$4 note=$5; shift 5
-printed=$(pkexec /bin/sh -c "$install" orvel-install "$package" "$digest" </dev/null 2>&1) || {
-  printf 'The install failed with code %s: %s\\n' "$?" "$printed" >>"$log"
+install=$1 package=$2 digest=$3 note=$4; shift 4
+printed=$(pkexec /bin/sh -c "$install" orvel-install "$package" "$digest" </dev/null 2>&1) ||
   printf '%s' "$printed" >"$note"
-}
 [ $# -eq 0 ] || exec "$@" </dev/null
 `;
 
 interface DebianInstall extends DownloadedRelease {
-  logFile: string;
   /** The file for what a failed install has printed. */
   failureNote: string;
   /** The command that starts the application again. If it is empty, the application stays ended. */
@@ -48,11 +45,11 @@ interface DebianInstall extends DownloadedRelease {
 }
 
 export function installDebianPackageAfterExit(
-  { file, sha512, logFile, failureNote, command }: DebianInstall,
+  { file, sha512, failureNote, command }: DebianInstall,
   onError: (error: Error) => void,
 ): void {
   const digest = Buffer.from(sha512, 'base64url').toString('hex');
-  const args = [INSTALL_AS_ROOT, file, digest, logFile, failureNote, ...command];
+  const args = [INSTALL_AS_ROOT, file, digest, failureNote, ...command];
   spawn('/bin/sh', ['-c', INSTALL_AFTER_EXIT, 'orvel-update', ...args], {
     env: relaunchEnvironment(),
     detached: true,
