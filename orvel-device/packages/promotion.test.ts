@@ -12,13 +12,12 @@ import type { Field } from '../../sdk/orm/types';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
 import { tableDeclarationsOf } from '../../sdk/package-runtime/gateways/table-declaration';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { newid } from '../../sdk/util/ids';
 import { fieldOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import { addMember, foundGroup, newIdentity } from '../../test/support/people';
-import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
+import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import { forgeChange } from '../../test/support/synced-stores';
 import { inPackageTurn } from './contexts';
 import { followPackageChanges } from './follow-changes';
@@ -26,32 +25,6 @@ import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
 import { selectForDevice, selectForGroup } from './selection';
-
-test('the author hears of a release that changes a contract of the release before it', async (t) => {
-  const { person, store } = await openLoadingPerson(t);
-  const getSecretKey = () => person.keys.secretKey;
-  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
-  const contractId = newid();
-  const providing = (tools: string[]) => ({
-    provides: [{ ...providedContract('List', tools), contractId, version: 1 }],
-  });
-  const { packageId } = await storePackage(store, { version: '1.0.0', ...providing(['add']) });
-  const warningsOf = async (version: string, tools: string[]) => {
-    const dev = { version, versionTag: 'dev', ...providing(tools) };
-    const { warnings } = await promoteVersion(
-      store,
-      await storeVersion(store, packageId, dev),
-      'stable',
-    );
-    return warnings.join('\n');
-  };
-
-  assert.doesNotMatch(await warningsOf('1.0.1', ['add']), /changes/);
-  assert.match(
-    await warningsOf('1.0.2', ['add', 'clear']),
-    /changes List v1 \(tool clear was added\)\. Apps and agents that were made for v1\.0\.1/,
-  );
-});
 
 test("a device that runs its author's next build stays on it when the group's version is promoted", async (t) => {
   const { person, store } = await openLoadingPerson(t);

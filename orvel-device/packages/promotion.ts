@@ -14,7 +14,6 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasStoredBundles } from './bundle-files';
 import { requirePackage } from './contexts';
-import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { groupsLeftBehindWarning } from './groups-left-behind';
 import { getPackagesHost } from './host';
@@ -65,14 +64,10 @@ export async function promoteVersion(
     activateForGroup ||
     replacesGroupsChoice ||
     (isDevicesChoice && wouldGroupFollow(row, before, promoted));
-  // The release stands, so a damaged store of another group must not keep it from being selected.
-  const notes = await Promise.allSettled([
-    changedContractsWarning(dataContext, row, promoted),
-    groupsLeftBehindWarning(dataContext, promoted),
-  ]);
   const warnings = [
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
-    ...notes.flatMap((note) => (note.status === 'fulfilled' ? note.value : [])),
+    // The release stands, so a damaged store of another group must not keep it from being selected.
+    await groupsLeftBehindWarning(dataContext, promoted).catch(() => undefined),
   ];
   const select = isForGroup ? selectForGroup : isDevicesChoice ? selectForDevice : undefined;
   let activated = isForGroup;
