@@ -238,6 +238,8 @@ test('a contest stops a recovery, however it comes, until a person accepts it', 
     assert.equal(await present(recovered), 'recovery-pending', road);
     assert.equal(await storedKey(), bob.keys.publicKey);
     await acceptRecovery(personal, bob.userId, recovered.keys.publicKey);
+    // A group may go by the earlier key for long, and asks again.
+    await present(recovered, { record: bob.user });
     assert.deepEqual([await storedKey(), notices()], [recovered.keys.publicKey, []]);
   }
 });

@@ -173,9 +173,10 @@ async function finishRecovery(
   if (presented.isOurs) return { accepted: false, state: 'recovery-pending' };
   // The new key is accepted on a row of our own, which somebody known through a group may not have yet.
   const stored = await Users(presented.dataContext).get(presented.userId);
-  if (stored || (await noteUndisputedMember(presented.dataContext, record))) {
-    await writeRecoveryNotice(presented, record.publicKey, resolution);
-  }
+  const isToAccept = stored
+    ? stored.publicKey !== presented.presentedKey
+    : await noteUndisputedMember(presented.dataContext, record);
+  if (isToAccept) await writeRecoveryNotice(presented, record.publicKey, resolution);
   return { accepted: false, state: 'recovery-pending' };
 }
 
