@@ -1,9 +1,16 @@
+import { Packages } from '../../sdk/data/packages/packages';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import type { Account } from './account';
 
-const FOREIGN =
-  'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one, or once you are online.';
+export class ForeignKeyError extends Error {
+  override message =
+    'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one, or once you are online.';
+
+  constructor(readonly isStoreUnused: boolean) {
+    super();
+  }
+}
 
 /** Refuses a key that neither the stored profile nor the user's anchors know: nobody would take what it signs. */
 export async function refuseForeignKey(
@@ -24,5 +31,7 @@ export async function refuseForeignKey(
     isOurs: true,
   });
   // Also while the anchors are silent: whoever has the computer could take it off the network.
-  if (state === 'vetoed' || state === 'pending') throw new Error(FOREIGN);
+  if (state === 'vetoed' || state === 'pending') {
+    throw new ForeignKeyError((await Packages(userContext.userDataContext).count()) === 0);
+  }
 }

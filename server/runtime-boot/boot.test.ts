@@ -10,6 +10,7 @@ import { getUserContext, peekUserContext } from '../../sdk/context/current';
 import { encryptData } from '../../sdk/crypto/boxes';
 import { newKeys } from '../../sdk/crypto/keys';
 import { Notifications } from '../../sdk/data/notifications/notifications';
+import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users/users';
 import { newid } from '../../sdk/util/ids';
@@ -17,6 +18,7 @@ import { savedConsole } from '../../sdk/util/saved-console';
 import { eventually } from '../../test/support/eventually';
 import { installFakeDesktop } from '../../test/support/fake-desktop';
 import { startKeyring } from '../../test/support/keyring';
+import { packageRow } from '../../test/support/package-rows';
 import { openPerson } from '../../test/support/people';
 import { enterScratchHome } from '../../test/support/scratch';
 import { credentialStore } from '../credentials/credential-store';
@@ -47,6 +49,7 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
 
 test("somebody else's key is never stored, also for those who quit while it is checked", async (t) => {
   const ann = await openPerson('Ann', { dbSecret: 'her database key' });
+  await Packages(ann.personal).save({ ...packageRow(), signature: '' });
   ann.close();
   const { userId, keys } = ann;
   await credentialStore.rememberDbSecret({ userId, ...keys, dbSecret: 'her database key' });

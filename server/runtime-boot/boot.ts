@@ -4,6 +4,7 @@ import {
   installLocalFoldersBlockExchange,
   registerLocalFoldersHost,
 } from '../../orvel-device/contracts/local-folders';
+import { ForeignKeyError } from '../../orvel-device/identity/refuse-foreign-key';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
@@ -70,7 +71,14 @@ export async function signInWithCredentials(userId: string, secretKey: string): 
   await bootOnce(async () => {
     const record = await credentialStore.prepareCredentialRecord({ userId, secretKey });
     await credentialStore.rememberDbSecret(record);
-    await bootAfterSignIn(record, store);
+    await bootAfterSignIn(record, store).catch(async (error) => {
+      const isUnused = error instanceof ForeignKeyError && error.isStoreUnused;
+      const stores = userDatabaseFiles(userId, () => record.dbSecret).list();
+      if (!isUnused || stores.length > 1) throw error;
+      // A wrong key has made this store, which would keep out the right one for ever.
+      setAsidePersonalStore(userId);
+      await initializeRuntime(record, store);
+    });
   });
 }
 
