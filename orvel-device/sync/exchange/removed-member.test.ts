@@ -105,6 +105,23 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
   });
 }
 
+test('a removed Admin keeps out whom they had removed', async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  const { a, b, c, ben } = await groupOnBensWord();
+  const eve = await openPerson('Eve');
+  const e = await openGroupStore(eve, (await joinGroup(a.dataContext, eve, Writer)).dataContextId);
+  await converge(a, b, c);
+  await setRole(b.dataContext, eve, None); // her device is away, and hears nothing of it
+  await converge(a, b, c);
+  await setRole(c.dataContext, ben, None);
+  await a.pullFrom(c);
+
+  await b.sync.fetchEndOfOwnRole(a.asPeerOf(b));
+  await b.sync.settle();
+  assert.equal(await GroupMembers(b.dataContext).roleOf(ben.userId), None);
+  assert.equal(await b.sync.mayRead(e), false);
+});
+
 test("a member's new device takes a group that it has half read for no loss of their role", async (t) => {
   const { a, d, dan } = await groupOnBensWord();
   const { userId, keys, user } = dan;
