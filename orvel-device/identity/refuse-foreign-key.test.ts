@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Packages } from '../../sdk/data/packages/packages';
 import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import type { AnchorRef } from '../../sdk/identity/anchors';
+import { orvelCorePackageId } from '../../sdk/system/ids';
+import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { packageRow } from '../../test/support/package-rows';
 import { newIdentity, openPerson, rotated } from '../../test/support/people';
 import { refuseForeignKey } from './refuse-foreign-key';
 
@@ -44,5 +48,10 @@ test('only a key that the profile or the anchors know signs in, also on a comput
     );
   await signInAfterRecovery([anchorAt('ann')]);
   await assert.rejects(signInAfterRecovery([]), /does not belong/);
+  for (const packageId of [orvelCorePackageId, newid()]) {
+    await Packages(person.personal).save({ ...packageRow({ packageId }), signature: '' });
+    const isStoreUnused = packageId === orvelCorePackageId; // every account gets that one by itself
+    await assert.rejects(signInAfterRecovery([]), { isStoreUnused });
+  }
   person.close();
 });

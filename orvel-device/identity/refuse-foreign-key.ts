@@ -1,5 +1,6 @@
 import { Packages } from '../../sdk/data/packages/packages';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
+import { orvelCorePackageId } from '../../sdk/system/ids';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import type { Account } from './account';
 
@@ -32,6 +33,9 @@ export async function refuseForeignKey(
   });
   // Also while the anchors are silent: whoever has the computer could take it off the network.
   if (state === 'vetoed' || state === 'pending') {
-    throw new ForeignKeyError((await Packages(userContext.userDataContext).count()) === 0);
+    const ownPackages = { packageId: { $ne: orvelCorePackageId } };
+    throw new ForeignKeyError(
+      (await Packages(userContext.userDataContext).count(ownPackages)) === 0,
+    );
   }
 }
