@@ -52,7 +52,7 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
   }
 });
 
-test('whoever is let in again no longer reads that they are out', async () => {
+test('whoever is let in again, or may write again, no longer reads that it is not so', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);
   const groupId = store.dataContextId;
@@ -62,9 +62,13 @@ test('whoever is let in again no longer reads that they are out', async () => {
   for (const [role, source, titles] of [
     [GroupMemberRole.None, 'remote', ['You are no longer a member of Group']],
     [GroupMemberRole.Writer, 'local', []],
+    [GroupMemberRole.Reader, 'remote', ['You can now only read in Group']],
+    [GroupMemberRole.Writer, 'remote', []],
   ] as const) {
     const stored = (await members.findOne(membershipFilter({ groupId, userId: bob.userId })))!;
-    const change = signedMembership(groupId, ann, bob, role, { signedAt: stored.signedAt! + 1 });
+    const signedAt = stored.signedAt! + 1;
+    const decision = { change: 1, at: signedAt };
+    const change = signedMembership(groupId, ann, bob, role, { signedAt, decision });
     const dataObject = { ...change, groupMemberId: stored.groupMemberId };
     await members.save(dataObject);
     await members.dataChangedEmitter.emit({ op: 'update', source, dataObject });

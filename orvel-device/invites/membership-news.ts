@@ -11,6 +11,7 @@ import { decisionOf } from '../../sdk/data/groups/signed-membership';
 import { classifyInvite, describeInviteRow } from '../../sdk/data/invite-standing';
 import { type Invite, type InviteStatus, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
@@ -22,7 +23,7 @@ const ANSWERS: Partial<Record<InviteStatus, string>> = {
 
 /**
  * Notifies the user of each invite and request that waits for their decision, until they have made it, of the answers
- * to their own requests, and of groups that they have lost. Answers how to stop, which completes when nothing is being
+ * to their own requests, and of groups that they have lost or may only read now. Answers how to stop, which completes when nothing is being
  * written any more.
  */
 export function announceMembershipNews(
@@ -68,13 +69,17 @@ export function announceMembershipNews(
     const link = `identity/groups/${groupId}`;
     // The group's authority tells, not the row: a founder's role outlives that, and a role can end with that of whoever
     // gave it.
-    if ((await authorityOf(store)).roles.get(userId)) return retractLosses(link);
+    const role = (await authorityOf(store)).roles.get(userId);
     const own = (await membershipOf(store, userId)) ?? lost;
+    const { at, change } = decisionOf(own ?? {});
+    // They may have written offline before they heard of it, and their own window goes on showing that.
+    const isMadeReader = role === GroupMemberRole.Reader && change > 0;
+    if (role && !isMadeReader) return retractLosses(link);
     if (!own || hasLeft(own)) return;
-    const key = `removal:${groupId}:${decisionOf(own).at}`;
+    const key = `removal:${groupId}:${at}:${change}`;
     await retractLosses(link, key);
     const group = await Groups(userDataContext).get(groupId);
-    const title = `You are no longer a member of ${group?.name}`;
+    const title = `You ${role ? 'can now only read in' : 'are no longer a member of'} ${group?.name}`;
     const body = 'What you have of it stays on your devices, but your changes reach nobody.';
     await tell(key, title, { body, link });
   }
