@@ -25,7 +25,7 @@ export class RelayProtocolManager implements ProtocolManager {
     this.#stopAnswering = connectionManager.carriedMessages.handle(
       JOIN_TOPIC,
       (ticket, sender) => this.#join(relayTicketSchema.parse(ticket), sender).catch(() => false),
-      { isOpenToContacts: true },
+      { isOpenToAcquaintances: true },
     );
   }
 

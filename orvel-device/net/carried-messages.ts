@@ -24,8 +24,8 @@ export interface CarriedSender {
 export type CarriedHandler = (body: unknown, sender: CarriedSender) => unknown;
 
 export interface CarriedOptions {
-  /** Contacts get through too, even when they share no store with us. */
-  isOpenToContacts?: boolean;
+  /** Contacts get through too, and former members, whose device has yet to hear that they are out. */
+  isOpenToAcquaintances?: boolean;
 }
 
 const CARRY_CALL = 'net.carry';
@@ -146,13 +146,14 @@ export class CarriedMessages {
       openSignedObject(signed),
     );
     const sender = { userId, deviceId, publicKey: signed.publicKey };
-    const { handler, isOpenToContacts } = this.#handlersByTopic.get(topic) ?? {};
+    const { handler, isOpenToAcquaintances } = this.#handlersByTopic.get(topic) ?? {};
     const publicBoxKey = derivePublicBoxKey(sender.publicKey);
     const isFresh = Math.abs(Date.now() - sentAt) <= PeerDeviceConsts.CLOCK_SKEW_TOLERANCE_MS;
     if (!handler || !publicBoxKey || !isFresh || to !== localDevice.deviceId) return undefined;
     const isKnown = async () =>
       (await directory.storeIdsReadableBy(sender)).length > 0 ||
-      (isOpenToContacts && (await directory.isContactOrInvited(sender)));
+      (isOpenToAcquaintances &&
+        ((await directory.isContactOrInvited(sender)) || (await directory.hasBeenMember(sender))));
     if (!(await isKnown())) {
       // Behind routers, this is how we hear that somebody has replaced their key.
       await learnPresentKeyInTurn(this.#manager.userContext.userDataContext, userId);

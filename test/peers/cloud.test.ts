@@ -70,6 +70,23 @@ test('members who cannot dial each other converge and write through a service th
   for (const secret of ['Secret', storeId, fileId]) assert.ok(!seen.includes(secret), secret);
 });
 
+test('whoever was removed while away is told so, also when only the service joins them to the others', async (t) => {
+  const service = await startTestService(t);
+  const start = () => startPeer(t, { ...newUser(), isUnlisted: true, servicesUrl: service.url });
+  const [ann, bob] = await Promise.all([start(), start()]);
+  const storeId = await ann.call('createGroup', 'Band');
+  await admit(ann, storeId, bob, GroupMemberRole.Writer);
+  await bob.call('connect', ann.address);
+  await converged([ann, bob], 0, storeId);
+
+  await bob.program.stop('SIGKILL');
+  await ann.call('setRole', storeId, bob.userId);
+  const bobAgain = await startPeer(t, bob);
+  await eventually(async () =>
+    assert.equal(await bobAgain.call('roleOf', storeId, bob.userId), undefined),
+  );
+});
+
 test("a device that was signed in by its key finds the user's others through the service", async (t) => {
   const service = await startTestService(t);
   const user = { ...newUser(), isUnlisted: true, servicesUrl: service.url };
