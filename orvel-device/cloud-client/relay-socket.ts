@@ -3,8 +3,8 @@ import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
 import { RELAY_NAMESPACE } from '../../sdk/services/calls';
 import { framesOf, openSocketIO, toWebSocketAddress } from '../net/web-socket';
 
-// How long opening may take. The device that asked us to come waits longer.
-const OPEN_TIMEOUT_MS = 4000;
+/** How long the service may take for each answer. A slow line needs seconds for it, and the ticket ends it in any case. */
+const OPEN_TIMEOUT_MS = 10_000;
 
 /** One end of a relayed link. The ticket is the id that both ends share. */
 export function openRelaySocket(serverUrl: string, ticket: string): Promise<PeerSocket> {

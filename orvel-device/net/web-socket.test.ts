@@ -3,8 +3,10 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { WebSocket, WebSocketServer } from 'ws';
+import { RELAY_NAMESPACE } from '../../sdk/services/calls';
 import { errorMessage } from '../../sdk/util/errors';
 import { eventually } from '../../test/support/eventually';
+import { openRelaySocket } from '../cloud-client/relay-socket';
 import { openWebSocket } from './web-socket';
 
 const GREETING = '0{"sid":"a","upgrades":[],"pingInterval":25000,"pingTimeout":20000}';
@@ -35,6 +37,20 @@ test('a slow listener has its time for each answer, and a silent one does not', 
     assert.equal(outcome, isSilent ? `No answer from ${address}` : Object(outcome));
     listener.terminate();
   }
+});
+
+test('a relayed link is opened on a line that takes two seconds for each round trip', async (t) => {
+  const { server, address } = await listen(t);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const connected = once(server, 'connection');
+  const opening = openRelaySocket(address.replace('ws', 'http'), 'ticket');
+  const [listener] = await connected;
+  t.mock.timers.tick(4500); // two round trips, and the way back of the greeting
+  listener.send(GREETING);
+  await once(listener, 'message');
+  listener.send(JOINED.replace('40', `40${RELAY_NAMESPACE},`));
+  assert.ok(await opening);
+  listener.terminate();
 });
 
 test('a listener that makes the library throw, keep things or work without end is hung up on', async (t) => {
