@@ -392,10 +392,13 @@ test('what somebody wrote before they heard that they may only read reaches the 
     assert.equal(await returned.call('roleOf', groupId, bob.userId), Reader),
   );
   assert.equal(await ann.call('count', groupId), 3);
-  assert.deepEqual(await announced(returned), []);
+  const isAnnounced = async (...titles: string[]) =>
+    assert.deepEqual(await announced(returned), titles);
+  await eventually(() => isAnnounced('You can now only read in Team'));
 
   await ann.call('setRole', groupId, bob.userId, Writer);
   await converged([ann, returned], 4, groupId);
+  await eventually(() => isAnnounced());
 });
 
 test('an open link asks the user after a removal, but not after an invite in vain', async (t) => {
