@@ -36,7 +36,7 @@ export interface PeerDeviceOptions {
   /** The moment to add protocol managers: dialling begins when it returns. */
   onNetworkReady?(connectionManager: ConnectionManager, networkManager: NetworkManager): unknown;
   credentialStore?: RuntimeCredentialStore;
-  /** Stores a key that somebody has typed, once it has proved to be the account's. Else the boot fails. */
+  /** Called at a sign-in, once the key has proved to be the account's. Else the boot fails. */
   onKeyProven?(): Promise<void>;
 }
 

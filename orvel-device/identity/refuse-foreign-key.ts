@@ -6,7 +6,7 @@ import type { Account } from './account';
 
 export class ForeignKeyError extends Error {
   override message =
-    'This secret key does not belong to this user ID. If you have replaced your key on another device, sign in from that one, or once you are online.';
+    'This secret key does not belong to this user ID. If you have replaced your key on another device, try again once you are online.';
 
   constructor(readonly isStoreUnused: boolean) {
     super();

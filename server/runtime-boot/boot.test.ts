@@ -47,16 +47,22 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   rmSync(obstacle, { recursive: true });
 });
 
-test("somebody else's key is never stored, also for those who quit while it is checked", async (t) => {
-  const ann = await openPerson('Ann', { dbSecret: 'her database key' });
+test("somebody else's key opens nobody's account, typed or paired, and is never stored", async (t) => {
+  const dbSecret = 'her database key';
+  const ann = await openPerson('Ann', { dbSecret });
   await Packages(ann.personal).save({ ...packageRow(), signature: '' });
   ann.close();
   const { userId, keys } = ann;
-  await credentialStore.rememberDbSecret({ userId, ...keys, dbSecret: 'her database key' });
+  await credentialStore.rememberDbSecret({ userId, ...keys, dbSecret });
   credentialStore.setExistingDatabaseHooks({ probe: probePersonalDb, setAside: () => [] });
   const stored = t.mock.method(credentialStore, 'setUserIdAndSecretKey');
-  const signIn = signInWithCredentials(userId, newKeys().secretKey);
-  await assert.rejects(signIn, /does not belong to this user ID/);
+  const { secretKey } = newKeys();
+  for (const signIn of [
+    () => signInWithCredentials(userId, secretKey),
+    () => initializeDesktopRuntimeForPairing({ userId, secretKey, dbSecret }),
+  ]) {
+    await assert.rejects(signIn, /does not belong to this user ID/);
+  }
   assert.equal(stored.mock.callCount(), 0);
   assert.equal(peekUserContext(), undefined);
 });

@@ -84,7 +84,7 @@ export async function signInWithCredentials(userId: string, secretKey: string): 
 
 /** Boots on a record that is not stored yet. The pairing must go on to commit that same record. */
 export function initializeDesktopRuntimeForPairing(credentials: CredentialRecord): Promise<void> {
-  return bootOnce(() => bootAfterSignIn(credentials));
+  return bootOnce(() => bootAfterSignIn(credentials, async () => {}));
 }
 
 export function doInit(): Promise<void> {
@@ -103,7 +103,7 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
 /** Boots after a sign-in, the only start that may put a new store in the place of a damaged one. */
 async function bootAfterSignIn(
   record: CredentialRecord,
-  onKeyProven?: () => Promise<void>,
+  onKeyProven: () => Promise<void>,
 ): Promise<void> {
   if (await isDatabaseDamaged(storeFilePath(record.userId), record.dbSecret)) {
     const paths = setAsidePersonalStore(record.userId);
