@@ -33,7 +33,6 @@ export async function installCredentials(
     assertNotCanceled(signal);
     isRuntimeTouched = true;
     const record = await store.prepareCredentialRecord(credentials);
-    await store.rememberDbSecret(record);
     const initializedDevice = await boot(record);
     assertNotCanceled(signal);
     const commit = async (commitSignal: AbortSignal) => {

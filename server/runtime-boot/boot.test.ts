@@ -57,11 +57,11 @@ test("somebody else's key opens nobody's account, typed or paired, and is never 
   credentialStore.setExistingDatabaseHooks({ probe: probePersonalDb, setAside: () => [] });
   const stored = t.mock.method(credentialStore, 'setUserIdAndSecretKey');
   const { secretKey } = newKeys();
-  for (const signIn of [
-    () => signInWithCredentials(userId, secretKey),
-    () => initializeDesktopRuntimeForPairing({ userId, secretKey, dbSecret }),
-  ]) {
-    await assert.rejects(signIn, /does not belong to this user ID/);
+  const signIn = () => signInWithCredentials(userId, secretKey);
+  const pair = () => initializeDesktopRuntimeForPairing({ userId, secretKey, dbSecret });
+  for (const attempts of [[signIn, signIn], [pair]]) {
+    const refusals = attempts.map((attempt) => assert.rejects(attempt, /does not belong to this/));
+    await Promise.all(refusals);
   }
   assert.equal(stored.mock.callCount(), 0);
   assert.equal(peekUserContext(), undefined);
@@ -121,6 +121,8 @@ function writeDamagedStore(path: string, wholeBytes: number): void {
 }
 
 test("another user's sign-in is only stored: new stores still get the running user's key", async () => {
+  const signInWithOtherKey = signInWithCredentials(record.userId, newKeys().secretKey);
+  await assert.rejects(signInWithOtherKey, /does not belong to this/);
   const otherUserId = newid();
   await signInWithCredentials(otherUserId, newKeys().secretKey);
   assert.equal(await credentialStore.getUserId(), otherUserId);

@@ -4,13 +4,14 @@ import {
   installLocalFoldersBlockExchange,
   registerLocalFoldersHost,
 } from '../../orvel-device/contracts/local-folders';
-import { ForeignKeyError } from '../../orvel-device/identity/refuse-foreign-key';
+import { ForeignKeyError, refuseForeignKey } from '../../orvel-device/identity/refuse-foreign-key';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { startScheduler } from '../../orvel-device/scheduler/scheduler';
-import { setUserContext } from '../../sdk/context/current';
+import { peekUserContext, setUserContext } from '../../sdk/context/current';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
+import { hydrateKeys } from '../../sdk/crypto/keys';
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
 import { Logger } from '../../sdk/logging/logger';
@@ -67,10 +68,14 @@ export function startRuntimeHost(): void {
 /** Stores an identity, and boots on it unless a runtime runs already: then it begins with the next start. */
 export async function signInWithCredentials(userId: string, secretKey: string): Promise<void> {
   const store = () => credentialStore.setUserIdAndSecretKey(userId, secretKey);
-  if (pendingBoot !== undefined) return store();
+  await pendingBoot; // another sign-in may be checking its key
+  const userContext = peekUserContext();
+  if (userContext?.userId === userId) {
+    await refuseForeignKey({ userContext, keys: hydrateKeys(secretKey) });
+  }
+  if (userContext) return store();
   await bootOnce(async () => {
     const record = await credentialStore.prepareCredentialRecord({ userId, secretKey });
-    await credentialStore.rememberDbSecret(record);
     await bootAfterSignIn(record, store).catch(async (error) => {
       const isUnused = error instanceof ForeignKeyError && error.isStoreUnused;
       const stores = userDatabaseFiles(userId, () => record.dbSecret).list();
@@ -105,6 +110,7 @@ async function bootAfterSignIn(
   record: CredentialRecord,
   onKeyProven: () => Promise<void>,
 ): Promise<void> {
+  await credentialStore.rememberDbSecret(record);
   if (await isDatabaseDamaged(storeFilePath(record.userId), record.dbSecret)) {
     const paths = setAsidePersonalStore(record.userId);
     logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
