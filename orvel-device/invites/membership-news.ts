@@ -23,8 +23,8 @@ const ANSWERS: Partial<Record<InviteStatus, string>> = {
 
 /**
  * Notifies the user of each invite and request that waits for their decision, until they have made it, of the answers
- * to their own requests, and of groups that they have lost or may only read now. Answers how to stop, which completes when nothing is being
- * written any more.
+ * to their own requests, and of groups that they have lost, or may only read now. Answers how to stop, which completes
+ * when nothing is being written any more.
  */
 export function announceMembershipNews(
   userContext: UserContext,
@@ -55,11 +55,8 @@ export function announceMembershipNews(
     if (classifyInvite(invite) === 'attention') return tell(key, title, { body: detail, link });
     await notifications.retract({ key }, source);
     const answer = recipientUserId && ANSWERS[status];
-    if (!answer) return;
-    await tell(`answer:${inviteId}:${resolvedAt?.getTime()}`, title, {
-      body: note ?? answer,
-      link,
-    });
+    const about = { body: note ?? answer, link };
+    if (answer) await tell(`answer:${inviteId}:${resolvedAt?.getTime()}`, title, about);
   }
 
   /** `lost` is the user's own row, once it is gone with the role of whoever had signed it. */
