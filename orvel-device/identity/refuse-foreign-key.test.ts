@@ -1,8 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { hashValue } from '../../sdk/crypto/hashes';
+import { fileHashOf } from '../../sdk/data/files/file-hash';
+import { Files } from '../../sdk/data/files/files-table';
 import { Packages } from '../../sdk/data/packages/packages';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import type { AnchorRef } from '../../sdk/identity/anchors';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { orvelCorePackageId } from '../../sdk/system/ids';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
@@ -48,10 +54,35 @@ test('only a key that the profile or the anchors know signs in, also on a comput
     );
   await signInAfterRecovery([anchorAt('ann')]);
   await assert.rejects(signInAfterRecovery([]), /does not belong/);
-  for (const packageId of [orvelCorePackageId, newid()]) {
-    await Packages(person.personal).save({ ...packageRow({ packageId }), signature: '' });
-    const isStoreUnused = packageId === orvelCorePackageId; // every account gets that one by itself
-    await assert.rejects(signInAfterRecovery([]), { isStoreUnused });
-  }
   person.close();
+});
+
+test('a store counts as used once a person has made anything in it', async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  setAnchorFetcher(async () => ({ outcome: 'abstain' }));
+  const variable = {
+    persistentVarId: '',
+    name: 'hers',
+    scope: 'user',
+    value: { value: 1 },
+  } as const;
+  const core = { ...packageRow({ packageId: orvelCorePackageId }), signature: '' };
+  const file = (name: string) => {
+    const chunkHashes = [hashValue(name)];
+    return { fileId: newid(), name, fileHash: fileHashOf(chunkHashes), fileSize: 1, chunkHashes };
+  };
+  const cases: [(personal: DataContext) => Promise<unknown>, isStoreUnused: boolean][] = [
+    [(personal) => Packages(personal).save(core, UNASKED), true],
+    [(personal) => Files(personal).saveFileRecord(file(`${newid()}-uis.bundle.js`)), true],
+    [(personal) => Files(personal).saveFileRecord(file('letter.txt')), false],
+    [(personal) => Packages(personal).save({ ...packageRow(), signature: '' }), false],
+    [(personal) => PersistentVars(personal).save(variable), false],
+  ];
+  for (const [make, isStoreUnused] of cases) {
+    const person = await openPerson('Ann');
+    await make(person.personal);
+    const { keys } = newIdentity('Ann', person.userId);
+    await assert.rejects(refuseForeignKey({ ...person, keys }), { isStoreUnused });
+    person.close();
+  }
 });

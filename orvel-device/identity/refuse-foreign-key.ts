@@ -1,8 +1,21 @@
-import { Packages } from '../../sdk/data/packages/packages';
+import {
+  ORVEL_SERVICES_REGISTERED_VAR,
+  ORVEL_SERVICES_TOKEN_VAR,
+} from '../../sdk/data/settings/app-settings';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
-import { orvelCorePackageId } from '../../sdk/system/ids';
 import type { RuntimeCredentialStore } from '../runtime/types';
+import { trackedStoreOf } from '../store/past-versions';
 import type { Account } from './account';
+
+/** What a person, an app or an agent has decided bears a date. So do the core package's bundles, and the device's own row. */
+const DECISION = `SELECT 1 FROM ChangeTrackingV2 WHERE createdAt > 1e9
+  AND tableName NOT IN ('Users', 'Devices') AND value NOT LIKE '%.bundle.js"%'`;
+/** A variable's first value bears no date. These are the ones that the program does not set by itself. */
+const OWN_VARIABLE = {
+  scope: { $in: ['user', 'group'] },
+  name: { $nin: [ORVEL_SERVICES_TOKEN_VAR, ORVEL_SERVICES_REGISTERED_VAR] },
+};
 
 export class ForeignKeyError extends Error {
   override message =
@@ -32,10 +45,9 @@ export async function refuseForeignKey(
     isOurs: true,
   });
   // Also while the anchors are silent: whoever has the computer could take it off the network.
-  if (state === 'vetoed' || state === 'pending') {
-    const ownPackages = { packageId: { $ne: orvelCorePackageId } };
-    throw new ForeignKeyError(
-      (await Packages(userContext.userDataContext).count(ownPackages)) === 0,
-    );
-  }
+  if (state !== 'vetoed' && state !== 'pending') return;
+  const variables = PersistentVars(userContext.userDataContext);
+  const decision = (await trackedStoreOf(variables))?.db.getSync(DECISION);
+  const isUsed = profile.anchors ?? decision ?? (await variables.findOne(OWN_VARIABLE));
+  throw new ForeignKeyError(!isUsed);
 }

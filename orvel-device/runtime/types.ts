@@ -27,7 +27,7 @@ export interface DatabaseFiles {
   /** Reads all of a large file, which takes minutes. The chunks are those of all the user's files. */
   isDamaged(file: { groupId: string } | 'chunks'): Promise<boolean>;
   /** Renames a file that is there, deleting nothing, and answers its new path. The next use begins a new one. */
-  setAside(file: { groupId: string } | 'chunks'): string;
+  setAside(file: Pick<StoreFile, 'groupId'> | 'chunks'): string;
   /** Answers where a new database of the chunks may be made, and deletes what an earlier try has left there. */
   clearNewChunks(): string;
   /** Puts the new database of the chunks in the old one's place. Renames the old one, and answers its new path. */

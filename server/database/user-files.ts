@@ -64,7 +64,7 @@ function settleNewChunks(userId: string): void {
   else renameSync(newPath, path);
 }
 
-function pathOf(userId: string, file: { groupId: string } | 'chunks'): string {
+function pathOf(userId: string, file: { groupId?: string } | 'chunks'): string {
   return file === 'chunks' ? chunkDbPath(userId) : storeFilePath(userId, file.groupId);
 }
 
@@ -80,11 +80,6 @@ function listStores(userId: string): StoreFile[] {
       ...(journal && { journalBytes: journal.size }),
     };
   });
-}
-
-/** Renames a store that is damaged. The group stores open with the same key, and may hold unshared work. */
-export function setAsidePersonalStore(userId: string): string[] {
-  return setAsideFile(storeFilePath(userId));
 }
 
 function setAsideFile(path: string): string[] {

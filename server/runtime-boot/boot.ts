@@ -32,7 +32,6 @@ import { dbsFolder, storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
 import {
   hasLostPersonalStore,
-  setAsidePersonalStore,
   setAsideUserDatabases,
   userDatabaseFiles,
 } from '../database/user-files';
@@ -70,21 +69,12 @@ export async function signInWithCredentials(userId: string, secretKey: string): 
   const store = () => credentialStore.setUserIdAndSecretKey(userId, secretKey);
   await pendingBoot; // another sign-in may be checking its key
   const userContext = peekUserContext();
-  if (userContext?.userId === userId) {
-    await refuseForeignKey({ userContext, keys: hydrateKeys(secretKey) });
-  }
+  const keys = hydrateKeys(secretKey);
+  if (userContext?.userId === userId) await refuseForeignKey({ userContext, keys });
   if (userContext) return store();
-  await bootOnce(async () => {
-    const record = await credentialStore.prepareCredentialRecord({ userId, secretKey });
-    await bootAfterSignIn(record, store).catch(async (error) => {
-      const isUnused = error instanceof ForeignKeyError && error.isStoreUnused;
-      const stores = userDatabaseFiles(userId, () => record.dbSecret).list();
-      if (!isUnused || stores.length > 1) throw error;
-      // A wrong key has made this store, which would keep out the right one for ever.
-      setAsidePersonalStore(userId);
-      await initializeRuntime(record, store);
-    });
-  });
+  await bootOnce(async () =>
+    bootAfterSignIn(await credentialStore.prepareCredentialRecord({ userId, secretKey }), store),
+  );
 }
 
 /** Boots on a record that is not stored yet. The pairing must go on to commit that same record. */
@@ -105,17 +95,20 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
   return pendingBoot;
 }
 
-/** Boots after a sign-in, the only start that may put a new store in the place of a damaged one. */
-async function bootAfterSignIn(
-  record: CredentialRecord,
-  onKeyProven: () => Promise<void>,
-): Promise<void> {
+/** Boots after a sign-in, the only start that may replace a personal store: one that is damaged, or unused. */
+async function bootAfterSignIn(record: CredentialRecord, onKeyProven: () => Promise<void>) {
+  const { userId, dbSecret } = record;
+  const files = userDatabaseFiles(userId, () => dbSecret);
   await credentialStore.rememberDbSecret(record);
-  if (await isDatabaseDamaged(storeFilePath(record.userId), record.dbSecret)) {
-    const paths = setAsidePersonalStore(record.userId);
-    logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
+  if (await isDatabaseDamaged(storeFilePath(userId), dbSecret)) {
+    logger.warn(`The personal store is damaged, and has been set aside as ${files.setAside({})}`);
   }
-  await initializeRuntime(record, onKeyProven);
+  await initializeRuntime(record, onKeyProven).catch(async (error) => {
+    const isUnused = error instanceof ForeignKeyError && error.isStoreUnused;
+    if (!isUnused || files.list().length > 1) throw error;
+    files.setAside({}); // a wrong key has made this store, which would keep out the right one for ever
+    await initializeRuntime(record, onKeyProven);
+  });
 }
 
 async function bootStoredUser(): Promise<void> {

@@ -129,13 +129,18 @@ test('an account that came back by its kept key alone hears of a takeover, and c
   assert.deepEqual((await owner.identity.getKeyInfo()).anchors, { onRecord: [], views: [] });
 });
 
-test('a wrong key that has opened an empty account does not keep out the right one', async (t) => {
+test('a wrong key that has opened an empty account does not keep out the right one, nor sets anything aside', async (t) => {
   const { env } = await startWorld(t);
   const [ada, bob] = [newUser(), newUser()];
   const host = await Host.start(t, env, { userId: ada.userId, keys: bob.keys });
   await host.restartBy(() => host.identity.signOut());
   await host.identity.signIn({ userId: ada.userId, secretKey: ada.keys.secretKey });
   assert.equal((await host.identity.getKeyInfo()).publicKey, ada.keys.publicKey);
+
+  await host.call('saveSecret', 'hers', 'user');
+  await host.restartBy(() => host.identity.signOut());
+  const signIn = host.identity.signIn({ userId: ada.userId, secretKey: bob.keys.secretKey });
+  await assert.rejects(signIn, /does not belong/);
 });
 
 test('whoever has lost every device gets the account back as docs/recovery.md says', async (t) => {
