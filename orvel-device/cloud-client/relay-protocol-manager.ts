@@ -13,7 +13,7 @@ import { openRelaySocket, toRelayAddress } from './relay-socket';
 
 const JOIN_TOPIC = 'relay.join';
 
-/** Reaches a device through the cloud service, when no direct way works. Opens a socket only for a known device. */
+/** Reaches a device through the cloud service, when no direct way works. Opens a socket only for acquaintances. */
 export class RelayProtocolManager implements ProtocolManager {
   readonly protocolName = 'relay';
 

@@ -24,7 +24,10 @@ export interface CarriedSender {
 export type CarriedHandler = (body: unknown, sender: CarriedSender) => unknown;
 
 export interface CarriedOptions {
-  /** Contacts get through too, and former members, whose device has yet to hear that they are out. */
+  /**
+   * Contacts get through too, and whoever names a group of ours. Of a newcomer we may not have heard, and a former member
+   * may not have heard that they are out: each learns it over a link, on which strangers are sent nothing.
+   */
   isOpenToAcquaintances?: boolean;
 }
 
@@ -47,6 +50,7 @@ const questionSchema = z.object({
   userId: z.string(),
   deviceId: z.string(),
   to: z.string(),
+  storeIds: z.array(z.string()),
   topic: z.string(),
   body: z.unknown(),
 });
@@ -103,6 +107,7 @@ export class CarriedMessages {
       userId,
       deviceId,
       to,
+      storeIds: target.storeIds,
       topic,
       body,
     };
@@ -140,9 +145,9 @@ export class CarriedMessages {
   }
 
   async #answer(box: unknown): Promise<DataBox | undefined> {
-    const { localDevice, directory } = this.#manager;
+    const { localDevice, directory, userContext } = this.#manager;
     const signed = unboxSignedObject(localDevice, box);
-    const { id, sentAt, userId, deviceId, to, topic, body } = questionSchema.parse(
+    const { id, sentAt, userId, deviceId, to, storeIds, topic, body } = questionSchema.parse(
       openSignedObject(signed),
     );
     const sender = { userId, deviceId, publicKey: signed.publicKey };
@@ -153,10 +158,11 @@ export class CarriedMessages {
     const isKnown = async () =>
       (await directory.storeIdsReadableBy(sender)).length > 0 ||
       (isOpenToAcquaintances &&
-        ((await directory.isContactOrInvited(sender)) || (await directory.hasBeenMember(sender))));
+        (userContext.groupIds().some((id) => storeIds.includes(id)) ||
+          (await directory.isContactOrInvited(sender))));
     if (!(await isKnown())) {
       // Behind routers, this is how we hear that somebody has replaced their key.
-      await learnPresentKeyInTurn(this.#manager.userContext.userDataContext, userId);
+      await learnPresentKeyInTurn(userContext.userDataContext, userId);
       if (!(await isKnown())) return undefined;
     }
 

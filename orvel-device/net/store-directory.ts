@@ -128,14 +128,6 @@ export class StoreDirectory {
     return user?.publicKey === identity.publicKey && this.hasPendingInvite(identity);
   }
 
-  /** Whether somebody was let into one of the groups, by the key that they show, and may be out again. */
-  async hasBeenMember({ userId, publicKey }: UserAddress): Promise<boolean> {
-    const groups = this.#groups().map((group) => orSkip(group, authorityOf(group)));
-    return (await Promise.all(groups)).some(
-      (group) => group?.grantedKeys.get(userId) === publicKey,
-    );
-  }
-
   listStores(): Promise<StoreDevices[]> {
     this.#stores ??= this.#readStores().catch((error) => {
       this.#stores = undefined;

@@ -87,6 +87,26 @@ test('whoever was removed while away is told so, also when only the service join
   );
 });
 
+test('a newcomer reaches a member who was away, also when only the service joins them and the founder has gone', async (t) => {
+  const service = await startTestService(t);
+  const start = () => startPeer(t, { ...newUser(), isUnlisted: true, servicesUrl: service.url });
+  const [ann, bob, cid] = await Promise.all([start(), start(), start()]);
+  const storeId = await ann.call('createGroup', 'Family');
+  const letIn = async (joiner: Peer) => {
+    await admit(ann, storeId, joiner, GroupMemberRole.Writer);
+    await joiner.call('connect', ann.address);
+    await converged([ann, joiner], 0, storeId);
+  };
+  await letIn(bob);
+  await bob.program.stop('SIGKILL');
+  await letIn(cid);
+  await ann.program.stop('SIGKILL');
+
+  const bobAgain = await startPeer(t, bob);
+  await cid.call('saveMany', 1, storeId);
+  await converged([bobAgain, cid], 1, storeId);
+});
+
 test("a device that was signed in by its key finds the user's others through the service", async (t) => {
   const service = await startTestService(t);
   const user = { ...newUser(), isUnlisted: true, servicesUrl: service.url };
