@@ -39,7 +39,7 @@ export class ClockMismatches {
 
   note({ deviceId, deviceName }: DeviceInfo): void {
     const isNews = !this.list().some((mismatch) => mismatch.deviceId === deviceId);
-    const message = `The clocks of this device and of ${deviceName ?? `device ${deviceId}`} are more than five minutes apart, so the two cannot connect.`;
+    const message = `The clocks of this device and of ${deviceName ?? `device ${deviceId}`} are more than five minutes apart, so the two cannot connect. Check the date, time and time zone of both.`;
     this.#byDeviceId.set(deviceId, { deviceId, message, notedAt: performance.now() });
     if (!isNews) return;
     console.warn(message);

@@ -245,8 +245,10 @@ export class ConnectionManager {
 
   /** Notes for the user that a device's clock and ours differ. A stranger's is none of their business. */
   async #noteClocksApart(device: DeviceInfo): Promise<void> {
-    const isOwn = device.publicKey === this.localDevice.publicKey;
-    const isKnown = isOwn || (await this.directory.findDevice(device.deviceId)) !== undefined;
+    const isKnown =
+      device.publicKey === this.localDevice.publicKey ||
+      (await this.directory.findDevice(device.deviceId)) !== undefined ||
+      (await this.directory.isContactOrInvited(device)); // such as whoever is to let us into a group
     if (isKnown && !this.getLink(device.deviceId)) this.clockMismatches.note(device);
   }
 

@@ -10,9 +10,10 @@ import {
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { noteUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { ICE_SERVERS_CALL } from '../../sdk/services/calls';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
@@ -233,8 +234,10 @@ test('clocks that are too far apart are told on both devices, until the two have
   const logged = captureConsole(t);
   const user = newIdentity();
   const [dialler, listener] = [await openDevice(t, user), await openDevice(t, user)];
-  const stranger = await openDevice(t, 'Stranger');
-  for (const device of [dialler, stranger]) {
+  const [stranger, joiner] = [await openDevice(t, 'Stranger'), await openDevice(t, 'Joiner')];
+  await Users(joiner.personal).save(user.user);
+  await noteUserTrustLevel(user.userId, TrustLevel.NewUser, joiner.personal);
+  for (const device of [dialler, stranger, joiner]) {
     const { localDevice } = device;
     const getHandshake = localDevice.getHandshake.bind(localDevice);
     const lateHandshake: typeof getHandshake = (...args) =>
@@ -243,16 +246,21 @@ test('clocks that are too far apart are told on both devices, until the two have
     await assert.rejects(device.connectTo(listener));
   }
   const mismatches = () =>
-    [dialler, listener, stranger].map(({ connectionManager }) =>
+    [dialler, listener, stranger, joiner].map(({ connectionManager }) =>
       connectionManager.clockMismatches.list().map(({ deviceId }) => deviceId),
     );
   await eventually(() =>
-    assert.deepEqual(mismatches(), [[listener.deviceId], [dialler.deviceId], []]),
+    assert.deepEqual(mismatches(), [
+      [listener.deviceId],
+      [dialler.deviceId],
+      [],
+      [listener.deviceId],
+    ]),
   );
   assert.match(logged(), /^The clocks of this device and of .* more than five minutes apart/m);
   assert.doesNotMatch(logged(), /Error handling/);
-  await dialler.connectTo(listener);
-  await eventually(() => assert.deepEqual(mismatches(), [[], [], []]));
+  for (const device of [dialler, joiner]) await device.connectTo(listener);
+  await eventually(() => assert.deepEqual(mismatches(), [[], [], [], []]));
 });
 
 test('whoever could not be reached is dialled at once when the clock has been set', async (t) => {
