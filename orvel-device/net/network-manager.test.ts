@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer, type Socket } from 'node:net';
+import { hostname } from 'node:os';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DataContext } from '../../sdk/context/data-context';
@@ -54,6 +55,23 @@ test('a device publishes its signed addresses in every store, and again only whe
   device.advertised[0] = 'http://127.0.0.9:1';
   for (const row of await published())
     assert.deepEqual(row?.reachability?.addresses, device.advertised);
+});
+
+test("a group reads the name that a user gives their device, and never the computer's own", async (t) => {
+  const device = await openDevice(t, 'Ann');
+  const stores = [device.personal, await foundGroup(device)];
+  for (const [deviceName, expected] of [
+    ['', [hostname(), undefined]],
+    ['Red box', ['Red box', 'Red box']],
+  ] as const) {
+    device.localDevice.setDisplayInfo({ deviceName });
+    for (const store of stores) await learnOf(store, device);
+    const rows = await Promise.all(stores.map((store) => Devices(store).get(device.deviceId)));
+    assert.deepEqual(
+      rows.map((row) => row?.reportedName),
+      expected,
+    );
+  }
 });
 
 test("a member's device is dialled at its signed address, past a stale one, and again when lost", async (t) => {

@@ -1,3 +1,4 @@
+import { hostname } from 'node:os';
 import type { DataContext } from '../../sdk/context/data-context';
 import {
   DEVICE_REACHABILITY_MAX_ADDRESSES,
@@ -10,6 +11,7 @@ import {
   isDeviceOwnerSigned,
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
+import { cutDisplayName } from '../../sdk/data/users/users';
 import type { Device } from '../../sdk/device-links/device';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
@@ -37,7 +39,11 @@ export async function publishReachability(
   const { deviceId, userId, publicKey } = device;
   const stored = await Devices(store).get(deviceId);
   const isClaimed = stored && isDeviceOwnerSigned(stored, publicKey);
-  if (isClaimed && (isProvisional || saysTheSame(stored, reach, publicKey))) return;
+  // Others read no name that the user has not chosen: a computer's own often has theirs in it.
+  const isOwnStore = store.dataContextId === userId;
+  const reportedName = device.deviceName ?? (isOwnStore ? cutDisplayName(hostname()) : undefined);
+  const isNamed = stored?.reportedName === reportedName;
+  if (isClaimed && (isProvisional || (isNamed && saysTheSame(stored, reach, publicKey)))) return;
 
   const now = new Date();
   // The newest wins everywhere, even when the clock has been set back since.
@@ -51,7 +57,7 @@ export async function publishReachability(
     deviceId,
     userId,
     lastSeen: now,
-    reportedName: device.deviceName ?? stored?.reportedName,
+    reportedName,
     ownerSignature: sign(deviceOwnerStatement(device)),
     reachability: { ...reach, updatedAt, signature },
   };

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { homedir, hostname } from 'node:os';
+import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import type { UserContext } from '../../sdk/context/user-context';
 import type { KeySet } from '../../sdk/crypto/keys';
@@ -76,5 +76,5 @@ async function readNames({ userDataContext }: UserContext, device: Device): Prom
     Users(userDataContext).get(device.userId),
     Devices(userDataContext).get(device.deviceId),
   ]);
-  device.setDisplayInfo({ userName: user?.name, deviceName: row?.name || hostname() });
+  device.setDisplayInfo({ userName: user?.name, deviceName: row?.name });
 }

@@ -60,7 +60,7 @@ async function getSourceDependencies(): Promise<SourceDependencies | undefined> 
   return {
     device,
     presentation: {
-      deviceName: device.deviceName,
+      deviceName: device.deviceName ?? cutDisplayName(hostname()),
       userName: device.userName,
       deviceType: 'desktop',
     },
