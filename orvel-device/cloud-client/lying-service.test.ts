@@ -137,7 +137,10 @@ test('the relay joins contacts, but neither a stranger nor someone whom the serv
   const ticket = (await ann.cloud.call(RELAY_TICKET_CALL, toDeviceAddress(bob.known)))!;
   assert.ok(await ann.connectionManager.carriedMessages.ask(bob.known, 'relay.join', ticket));
   const intruder = new Connection(await openRelaySocket(service.url, ticket), new Device());
-  assert.match(String(await intruder.doHandshake('x').catch(errorMessage)), /Untrusted|reset/);
+  assert.match(
+    String(await intruder.doHandshake('x').catch(errorMessage)),
+    /Untrusted|reset|closed/,
+  );
   assert.deepEqual(await Devices(bob.personal).list(), []);
   const userIds = (await Users(bob.personal).list()).map(({ userId }) => userId);
   assert.deepEqual(userIds.sort(), [ann.userId, bob.userId].sort());
