@@ -62,7 +62,7 @@ test("a group reads the name that a user gives their device, and never the compu
   const stores = [device.personal, await foundGroup(device)];
   for (const [deviceName, expected] of [
     ['', [hostname(), undefined]],
-    ['Red box', ['Red box', 'Red box']],
+    ['Red box', [hostname(), 'Red box']],
   ] as const) {
     device.localDevice.setDisplayInfo({ deviceName });
     for (const store of stores) await learnOf(store, device);

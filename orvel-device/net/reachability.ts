@@ -42,7 +42,7 @@ export async function publishReachability(
   // Others read no name that the user has not chosen: a computer's own often has theirs in it.
   const isOwnStore = store.dataContextId === userId;
   const reportedName = device.deviceName ?? (isOwnStore ? cutDisplayName(hostname()) : undefined);
-  const isNamed = stored?.reportedName === reportedName;
+  const isNamed = isOwnStore || stored?.reportedName === reportedName; // there, the row has the name itself
   if (isClaimed && (isProvisional || (isNamed && saysTheSame(stored, reach, publicKey)))) return;
 
   const now = new Date();
