@@ -32,8 +32,8 @@ export async function refuseForeignKey(
   credentialStore?: RuntimeCredentialStore,
 ): Promise<void> {
   const profile = await userContext.getMe();
-  const staged = await credentialStore?.getStagedKey?.();
   if (!profile?.publicKey) return; // new here
+  const staged = await credentialStore?.getStagedKey?.();
   // Just recovered. Where no anchor was there to list the new key, anybody could have made it.
   if (staged?.anchors?.length && staged.secretKey === keys.secretKey) return;
   const { state } = await evaluatePresentedKey({

@@ -175,13 +175,19 @@ test('a dead link is found by its ping, and gives way to a worse one that lives'
   await eventually(() => assert.equal(low.linkTo(high), undefined));
 });
 
-test('a ping that is stuck behind a file on its way out is no sign of death, until that stands still', async (t) => {
+/** A link that has answered a ping, and whose next ones time out when the test says so. */
+async function linkWithStoppedClock(t: TestContext) {
   const [a, b] = await ownDevices(t);
-  const { client, clientWire } = await handshaken(a, b);
-  await a.connectionManager.addConnection(client);
+  const ends = await handshaken(a, b);
+  await a.connectionManager.addConnection(ends.client);
   const link = a.linkTo(b)!;
   await link.probe();
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  return { link, ...ends };
+}
+
+test('a ping that is stuck behind a file on its way out is no sign of death, until that stands still', async (t) => {
+  const { link, clientWire } = await linkWithStoppedClock(t);
   clientWire.peer = undefined;
   clientWire.bufferedAmount = 2_000_000;
   const isAliveAfter = (unsentBytes: number) => {
@@ -197,12 +203,7 @@ test('a ping that is stuck behind a file on its way out is no sign of death, unt
 });
 
 test('a device that is gone amid a file is found by its ping, though the system goes on taking pings', async (t) => {
-  const [a, b] = await ownDevices(t);
-  const { client, clientWire } = await handshaken(a, b);
-  await a.connectionManager.addConnection(client);
-  const link = a.linkTo(b)!;
-  await link.probe();
-  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const { link, client, clientWire } = await linkWithStoppedClock(t);
   clientWire.peer = undefined;
   void client.socket.sendRawBytes('file', new Uint8Array(4_000_000));
   const probe = link.probe();
@@ -213,12 +214,7 @@ test('a device that is gone amid a file is found by its ping, though the system 
 });
 
 test('a link outlives a standstill of this process: the answer to its ping has arrived, and is only unread', async (t) => {
-  const [a, b] = await ownDevices(t);
-  const { client, clientWire, serverWire } = await handshaken(a, b);
-  await a.connectionManager.addConnection(client);
-  const link = a.linkTo(b)!;
-  await link.probe();
-  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const { link, clientWire, serverWire } = await linkWithStoppedClock(t);
   const unread: Uint8Array[] = [];
   t.mock.method(serverWire, 'send', (message: Uint8Array) => void unread.push(message));
   const probe = link.probe();

@@ -39,11 +39,11 @@ export async function publishReachability(
   const { deviceId, userId, publicKey } = device;
   const stored = await Devices(store).get(deviceId);
   const isClaimed = stored && isDeviceOwnerSigned(stored, publicKey);
-  // Others read no name that the user has not chosen: a computer's own often has theirs in it.
-  const isOwnStore = store.dataContextId === userId;
-  const reportedName = device.deviceName ?? (isOwnStore ? cutDisplayName(hostname()) : undefined);
-  const isNamed = isOwnStore || stored?.reportedName === reportedName; // there, the row has the name itself
-  if (isClaimed && (isProvisional || (isNamed && saysTheSame(stored, reach, publicKey)))) return;
+  // A group reads no name that the user has not chosen: a computer's own often has theirs in it.
+  const isGroup = store.dataContextId !== userId;
+  const reportedName = device.deviceName ?? (isGroup ? undefined : cutDisplayName(hostname()));
+  const isRenamed = isGroup && stored?.reportedName !== reportedName;
+  if (isClaimed && (isProvisional || (!isRenamed && saysTheSame(stored, reach, publicKey)))) return;
 
   const now = new Date();
   // The newest wins everywhere, even when the clock has been set back since.
