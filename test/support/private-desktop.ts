@@ -47,6 +47,7 @@ export async function startDisplay(): Promise<string> {
   // Left to itself, it may take the number of one that is just clearing its socket away.
   const display = `:${1000 + (process.pid % 50_000)}`;
   const args = [display, '-displayfd', '1', '-nolisten', 'tcp', '-screen', '0', '1280x800x24'];
+  args.push('-noreset'); // or it turns clients away for a moment whenever the last one has gone
   const server = spawn('Xvfb', args, { stdio: ['ignore', 'pipe', 'ignore'] });
   await endWithUs(server, 'SIGTERM'); // so that it clears its socket away
   const [number] = await once(server.stdout, 'data');
