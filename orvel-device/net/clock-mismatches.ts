@@ -37,9 +37,10 @@ export class ClockMismatches {
     return this.#changed.add(listener);
   }
 
-  note({ deviceId, deviceName }: DeviceInfo): void {
+  note({ deviceId, deviceName, userName }: DeviceInfo): void {
     const isNews = !this.list().some((mismatch) => mismatch.deviceId === deviceId);
-    const message = `The clocks of this device and of ${deviceName ?? `device ${deviceId}`} are more than five minutes apart, so the two cannot connect. Check the date, time and time zone of both.`;
+    const other = deviceName ?? (userName ? `${userName}'s device` : `device ${deviceId}`);
+    const message = `The clocks of this device and of ${other} are more than five minutes apart, so the two cannot connect. Check the date, time and time zone of both.`;
     this.#byDeviceId.set(deviceId, { deviceId, message, notedAt: performance.now() });
     if (!isNews) return;
     console.warn(message);
@@ -47,8 +48,6 @@ export class ClockMismatches {
   }
 
   forget(deviceId: string): void {
-    if (!this.#byDeviceId.get(deviceId)) return;
-    this.#byDeviceId.delete(deviceId);
-    this.#changed.notify();
+    if (this.#byDeviceId.delete(deviceId)) this.#changed.notify();
   }
 }

@@ -255,6 +255,7 @@ test('clocks that are too far apart are told on both devices, until the two have
   const [stranger, joiner] = [await openDevice(t, 'Stranger'), await openDevice(t, 'Joiner')];
   await Users(joiner.personal).save(user.user);
   await noteUserTrustLevel(user.userId, TrustLevel.NewUser, joiner.personal);
+  listener.localDevice.setDisplayInfo({ userName: 'Ann' });
   for (const device of [dialler, stranger, joiner]) {
     const { localDevice } = device;
     const getHandshake = localDevice.getHandshake.bind(localDevice);
@@ -275,7 +276,10 @@ test('clocks that are too far apart are told on both devices, until the two have
       [listener.deviceId],
     ]),
   );
-  assert.match(logged(), /^The clocks of this device and of .* more than five minutes apart/m);
+  assert.match(
+    logged(),
+    /^The clocks of this device and of Ann's device are more than five minutes apart/m,
+  );
   assert.doesNotMatch(logged(), /Error handling/);
   for (const device of [dialler, joiner]) await device.connectTo(listener);
   await eventually(() => assert.deepEqual(mismatches(), [[], [], [], []]));
