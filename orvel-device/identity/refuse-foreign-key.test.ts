@@ -4,12 +4,15 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { hashValue } from '../../sdk/crypto/hashes';
 import { fileHashOf } from '../../sdk/data/files/file-hash';
 import { Files } from '../../sdk/data/files/files-table';
+import { Notifications } from '../../sdk/data/notifications/notifications';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { noteUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/identity/anchor-hooks';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { orvelCorePackageId } from '../../sdk/system/ids';
+import { TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { packageRow } from '../../test/support/package-rows';
@@ -66,6 +69,14 @@ test('a store counts as used once a person has made anything in it', async (t) =
     scope: 'user',
     value: { value: 1 },
   } as const;
+  const news = {
+    notificationId: newid(),
+    level: 'loud',
+    requestedLevel: 'loud',
+    title: 'Seen',
+    groupId: newid(),
+    createdAt: new Date(),
+  } as const;
   const core = { ...packageRow({ packageId: orvelCorePackageId }), signature: '' };
   const file = (name: string) => {
     const chunkHashes = [hashValue(name)];
@@ -77,6 +88,9 @@ test('a store counts as used once a person has made anything in it', async (t) =
     [(personal) => Files(personal).saveFileRecord(file('letter.txt')), false],
     [(personal) => Packages(personal).save({ ...packageRow(), signature: '' }), false],
     [(personal) => PersistentVars(personal).save(variable), false],
+    [(personal) => PersistentVars(personal).save({ ...variable, scope: 'groupUser' }), true],
+    [(personal) => Notifications(personal).save(news), true],
+    [(personal) => noteUserTrustLevel(newid(), TrustLevel.NewUser, personal), false],
   ];
   for (const [make, isStoreUnused] of cases) {
     const person = await openPerson('Ann');

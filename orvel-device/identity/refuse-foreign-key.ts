@@ -8,10 +8,10 @@ import type { RuntimeCredentialStore } from '../runtime/types';
 import { trackedStoreOf } from '../store/past-versions';
 import type { Account } from './account';
 
-/** What a person, an app or an agent has decided bears a date. So do the core package's bundles, and the device's own row. */
-const DECISION = `SELECT 1 FROM ChangeTrackingV2 WHERE createdAt > 1e9
-  AND tableName NOT IN ('Users', 'Devices') AND value NOT LIKE '%.bundle.js"%'`;
-/** A variable's first value bears no date. These are the ones that the program does not set by itself. */
+/** What a person, an app or an agent has decided bears a date, but for contacts. So does much that comes by itself. */
+const DECISION = `SELECT 1 FROM ChangeTrackingV2 WHERE (createdAt > 1e9 OR tableName = 'UserTrustLevels')
+  AND tableName NOT IN ('Users', 'Devices', 'Notifications', 'PersistentVars') AND value NOT LIKE '%.bundle.js"%'`;
+/** The variables that the program does not set by itself. */
 const OWN_VARIABLE = {
   scope: { $in: ['user', 'group'] },
   name: { $nin: [ORVEL_SERVICES_TOKEN_VAR, ORVEL_SERVICES_REGISTERED_VAR] },
