@@ -38,8 +38,13 @@ for (const output of [console, savedConsole]) {
 const desktop = installFakeDesktop();
 const record = { userId: newid(), secretKey: newKeys().secretKey, dbSecret: 'the database key' };
 
-test('a boot that finds nobody, or that fails, leaves room for the next', async () => {
+test('a boot that finds nobody, or that fails, leaves room for the next', async (t) => {
   await doInit();
+  const read = t.mock.method(credentialStore, 'getCredentialRecord', async () => {
+    throw new Database.SqliteError('disk I/O error', 'SQLITE_IOERR_SHMSIZE');
+  });
+  await assert.rejects(doInit(), /The disk is full/);
+  read.mock.restore();
   const obstacle = storeFilePath(record.userId);
   mkdirSync(obstacle);
   await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open/);

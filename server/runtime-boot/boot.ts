@@ -16,7 +16,7 @@ import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
 import { Logger } from '../../sdk/logging/logger';
 import { errorMessage } from '../../sdk/util/errors';
-import { MachineFault } from '../base/machine-faults';
+import { explainMachineFault, MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { isDatabaseDamaged } from '../database/damage-check';
@@ -90,7 +90,8 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
   pendingBoot ??= boot().catch(async (error) => {
     pendingBoot = undefined;
     const isUnreadable = isWrongKeyError(error) || isDamageError(error);
-    throw isUnreadable ? new MachineFault(await adviceOnUnreadableStore()) : error;
+    const advice = isUnreadable ? await adviceOnUnreadableStore() : explainMachineFault(error);
+    throw advice ? new MachineFault(advice) : error;
   });
   return pendingBoot;
 }
