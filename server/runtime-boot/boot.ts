@@ -108,7 +108,8 @@ async function bootAfterSignIn(record: CredentialRecord, onKeyProven: () => Prom
     const isUnused = error instanceof ForeignKeyError && error.isStoreUnused;
     if (!isUnused || files.list().length > 1) throw error;
     files.setAside({}); // a wrong key has made this store, which would keep out the right one for ever
-    await initializeRuntime(record, onKeyProven);
+    const hasLostStore = () => false; // nothing was in it
+    await initializeRuntime(record, onKeyProven, hasLostStore);
   });
 }
 
@@ -161,6 +162,7 @@ function newsOfLostStore(): NotifyInput {
 async function initializeRuntime(
   inMemoryCredentials?: CredentialRecord,
   onKeyProven?: () => Promise<void>,
+  hasLostStore = hasLostPersonalStore,
 ): Promise<void> {
   installHostCodecs();
   const record = inMemoryCredentials ?? (await credentialStore.getCredentialRecord());
@@ -170,7 +172,7 @@ async function initializeRuntime(
   }
   const { userId } = record;
   assertWritable(storeFilePath(userId));
-  const isPersonalStoreLost = hasLostPersonalStore(userId);
+  const isPersonalStoreLost = hasLostStore(userId);
   const { getSecretKey, getDbSecret } = bindRuntimeKeys(record);
   const userContext = await initializePeerDevice(
     userId,

@@ -138,6 +138,7 @@ test('a wrong key that has opened an empty account does not keep out the right o
   assert.equal((await host.identity.getKeyInfo()).publicKey, ada.keys.publicKey);
 
   await host.call('saveSecret', 'hers', 'user');
+  assert.deepEqual((await host.notifications.listNotifications()).notifications, []);
   await host.restartBy(() => host.identity.signOut());
   const signIn = host.identity.signIn({ userId: ada.userId, secretKey: bob.keys.secretKey });
   await assert.rejects(signIn, /does not belong/);
