@@ -36,6 +36,7 @@ for (const output of [console, savedConsole]) {
   for (const level of ['log', 'warn'] as const) mock.method(output, level, () => {});
 }
 const desktop = installFakeDesktop();
+await desktop.windows.create({ page: '', isMaximized: false });
 const record = { userId: newid(), secretKey: newKeys().secretKey, dbSecret: 'the database key' };
 
 test('a boot that finds nobody, or that fails, leaves room for the next', async (t) => {
@@ -68,6 +69,7 @@ test("somebody else's key opens nobody's account, typed or paired, and is never 
     const refusals = attempts.map((attempt) => assert.rejects(attempt, /does not belong to this/));
     await Promise.all(refusals);
   }
+  assert.match(desktop.shownBoxes.at(-1)!.message, /does not belong to this/);
   assert.equal(stored.mock.callCount(), 0);
   assert.equal(peekUserContext(), undefined);
 });
@@ -94,9 +96,9 @@ test('a damaged store is left where it is until its user signs in again', async 
   t.mock.method(credentialStore, 'keepRotations', async () => readDamagedPage());
   await credentialStore.clearUserIdAndSecretKey();
   const boot = initializeDesktopRuntimeForPairing(record);
-  assert.equal(doInit(), boot);
-  await boot;
+  await doInit(); // waits for that boot
   const { userId, userDataContext } = peekUserContext()!;
+  await boot;
   assert.equal(userId, record.userId);
   // The window reads both as soon as it hears that the sign-in has ended.
   assert.ok(await Users(userDataContext).get(userId));

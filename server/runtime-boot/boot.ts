@@ -36,7 +36,7 @@ import {
   userDatabaseFiles,
 } from '../database/user-files';
 import { getDesktop } from '../desktop/current';
-import { tellPerson } from '../lifecycle/tell-person';
+import { showOnScreen, tellPerson } from '../lifecycle/tell-person';
 import { configureDesktopPackagesHost } from '../packages/packages-host';
 import { startPackageServices } from '../packages/start-up';
 import { configureDesktopHostShell } from './host-shell';
@@ -78,8 +78,12 @@ export async function signInWithCredentials(userId: string, secretKey: string): 
 }
 
 /** Boots on a record that is not stored yet. The pairing must go on to commit that same record. */
-export function initializeDesktopRuntimeForPairing(credentials: CredentialRecord): Promise<void> {
-  return bootOnce(() => bootAfterSignIn(credentials, async () => {}));
+export async function initializeDesktopRuntimeForPairing(credentials: CredentialRecord) {
+  await bootOnce(() => bootAfterSignIn(credentials, async () => {})).catch(async (error) => {
+    // The restart that follows takes away the window, which would tell.
+    await showOnScreen(`Could not sign in: ${errorMessage(error)}`);
+    throw error;
+  });
 }
 
 export function doInit(): Promise<void> {
