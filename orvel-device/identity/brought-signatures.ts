@@ -4,7 +4,7 @@ import { Invites } from '../../sdk/data/invites';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { nextTurn } from '../../sdk/util/timers';
 import { textToValue } from '../store/change';
-import { trackedStoreOf } from '../store/past-versions';
+import { trackedRowsOf } from '../store/past-versions';
 
 const CHANGES_AT_ONCE = 500;
 
@@ -33,7 +33,7 @@ export async function signaturesBroughtSince(
   replacedAt: number,
 ): Promise<Set<string>> {
   const signatures = new Set<string>();
-  const store = await trackedStoreOf(GroupMembers(group));
+  const store = (await trackedRowsOf(GroupMembers(group)))?.store;
   const guests = await guestsByBroughtLinks(group, replacedAt);
   let appliedAt = replacedAt;
   while (store && appliedAt < Number.POSITIVE_INFINITY) {
@@ -68,7 +68,7 @@ export async function invitesBroughtSince(
   personal: DataContext,
   since: number,
 ): Promise<Set<string>> {
-  const store = await trackedStoreOf(Invites(personal));
+  const store = (await trackedRowsOf(Invites(personal)))?.store;
   const brought = store?.db.allSync<{ recordId: string }>(INVITES_BROUGHT, [since]) ?? [];
   return new Set(brought.map(({ recordId }) => recordId));
 }

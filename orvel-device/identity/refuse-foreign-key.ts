@@ -5,7 +5,7 @@ import {
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
 import type { RuntimeCredentialStore } from '../runtime/types';
-import { trackedStoreOf } from '../store/past-versions';
+import { trackedRowsOf } from '../store/past-versions';
 import type { Account } from './account';
 
 /** What a person, an app or an agent has decided bears a date, but for contacts. So does much that comes by itself. */
@@ -47,7 +47,7 @@ export async function refuseForeignKey(
   // Also while the anchors are silent: whoever has the computer could take it off the network.
   if (state !== 'vetoed' && state !== 'pending') return;
   const variables = PersistentVars(userContext.userDataContext);
-  const decision = (await trackedStoreOf(variables))?.db.getSync(DECISION);
+  const decision = (await trackedRowsOf(variables))?.store.db.getSync(DECISION);
   const isUsed = profile.anchors ?? decision ?? (await variables.findOne(OWN_VARIABLE));
   throw new ForeignKeyError(!isUsed);
 }
