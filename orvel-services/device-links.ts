@@ -92,7 +92,8 @@ export class DeviceLinks {
     // A socket gets one handshake, which is the costly part.
     connection.onEnded(() => hangUp(socket));
     connection.onHandshakeObserved = (stage) => {
-      if (stage === 'failed') return void setImmediate(() => hangUp(socket)); // the refusal leaves first
+      // The device hangs up once it has read why. Were we first, it would read nothing.
+      if (stage === 'failed') return connection.removeAllListeners();
       clearTimeout(deadline);
       link.caller ??= this.#callerOf(link);
       // A call before the handshake's answer has left would go out unsealed.

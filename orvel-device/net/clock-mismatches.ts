@@ -9,6 +9,8 @@ export interface ClockMismatch {
   readonly message: string;
 }
 
+type Named = Pick<DeviceInfo, 'deviceId' | 'deviceName' | 'userName'>;
+
 const MAX_DEVICES = 30;
 /** How long a mismatch is listed: longer than the wait between two dials, which note it again. */
 const KEPT_MS = 20 * 60_000;
@@ -37,7 +39,7 @@ export class ClockMismatches {
     return this.#changed.add(listener);
   }
 
-  note({ deviceId, deviceName, userName }: DeviceInfo): void {
+  note({ deviceId, deviceName, userName }: Named): void {
     const isNews = !this.list().some((mismatch) => mismatch.deviceId === deviceId);
     const other = deviceName ?? (userName ? `${userName}'s device` : `device ${deviceId}`);
     const message = `The clocks of this device and of ${other} are more than five minutes apart, so the two cannot connect. Check the date, time and time zone of both.`;

@@ -1,3 +1,4 @@
+import { CLOCKS_APART } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
 import { ICE_SERVERS_CALL, type IceServer } from '../../sdk/services/calls';
 import { NO_SERVICE_MESSAGE } from '../../sdk/services/origin';
@@ -23,6 +24,7 @@ export class CloudServer {
   current: CloudConnection | undefined;
 
   readonly #localDevice: Device;
+  readonly #onClocksApart: (() => void) | undefined;
   readonly #backoff = new Backoff(LONGEST_RETRY_MS);
   readonly #connected = new Listeners<[CloudConnection]>('Error handling a cloud connection:');
   readonly #iceListeners = new Listeners<[IceServer[]]>('Error handling new ICE servers:');
@@ -32,8 +34,9 @@ export class CloudServer {
   #timer: NodeJS.Timeout | undefined;
   #isDisposed = false;
 
-  constructor(localDevice: Device) {
+  constructor(localDevice: Device, onClocksApart?: () => void) {
     this.#localDevice = localDevice;
+    this.#onClocksApart = onClocksApart;
   }
 
   start(serverUrl: string): void {
@@ -96,6 +99,7 @@ export class CloudServer {
       this.#keep(cloud);
       return cloud;
     } catch (error) {
+      if (errorMessage(error) === CLOCKS_APART) this.#onClocksApart?.();
       // Being offline is ordinary: say it once, not at every try.
       if (this.#backoff.failures === 0 && !this.#isDisposed) {
         console.warn(`Could not connect to ${serverUrl}: ${briefly(error)}`);

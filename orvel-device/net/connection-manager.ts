@@ -98,7 +98,9 @@ export class ConnectionManager {
     this.directory.onChanged(() => {
       for (const link of this.getLinks()) void this.#refreshSharing(link);
     });
-    this.cloudServer = new CloudServer(this.localDevice);
+    const service = { deviceId: 'cloud-service', deviceName: 'the cloud service' };
+    this.cloudServer = new CloudServer(this.localDevice, () => this.clockMismatches.note(service));
+    this.cloudServer.onConnected(() => this.clockMismatches.forget(service.deviceId));
     this.carriedMessages = new CarriedMessages(this);
     // Dialled again, a device with the replaced key is judged by what is known now.
     const keyReplaced = identityRotatedAwayEvent.event.subscribe(({ oldPublicKey }) =>

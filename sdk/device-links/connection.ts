@@ -42,7 +42,7 @@ export class ConnectionTrustError extends Error {
   }
 }
 
-const CLOCKS_APART = "Remote device's system clock is too far out of sync";
+export const CLOCKS_APART = "Remote device's system clock is too far out of sync";
 const CALLS_BEFORE_HANDSHAKE = ['requestDeviceInfo', 'completeHandshake', 'reset', 'close'];
 const NO_DEVICE: DeviceInfo = { userId: '', deviceId: '', publicKey: '', publicBoxKey: '' };
 // How long a closing connection waits for its last answer to leave. A silent peer should not hold it up.
