@@ -245,11 +245,10 @@ export class ConnectionManager {
     await Promise.all(closings);
   }
 
-  /** Notes for the user that a device's clock and ours differ. A stranger's is none of their business. */
+  /** Notes for the user that a device's clock and ours differ. Not a stranger's: its name could say anything. */
   async #noteClocksApart(device: DeviceInfo): Promise<void> {
     const isKnown =
-      device.publicKey === this.localDevice.publicKey ||
-      (await this.directory.findDevice(device.deviceId)) !== undefined ||
+      (await this.directory.storeIdsReadableBy(device)).length > 0 ||
       (await this.directory.isContactOrInvited(device)); // such as whoever is to let us into a group
     if (isKnown && !this.getLink(device.deviceId)) this.clockMismatches.note(device);
   }

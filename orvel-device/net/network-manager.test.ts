@@ -256,6 +256,9 @@ test('clocks that are too far apart are told on both devices, until the two have
   await Users(joiner.personal).save(user.user);
   await noteUserTrustLevel(user.userId, TrustLevel.NewUser, joiner.personal);
   listener.localDevice.setDisplayInfo({ userName: 'Ann' });
+  await stranger.connectTo(listener);
+  stranger.linkTo(listener)?.connection.closeLocal();
+  await eventually(() => assert.ok(!listener.linkTo(stranger)));
   for (const device of [dialler, stranger, joiner]) {
     const { localDevice } = device;
     const getHandshake = localDevice.getHandshake.bind(localDevice);
