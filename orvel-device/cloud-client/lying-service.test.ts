@@ -149,3 +149,22 @@ test('the relay joins contacts, but neither a stranger nor someone whom the serv
   assert.equal(ann.linkTo(bob)?.device.userName, 'Bob');
   await eventually(() => assert.equal(bob.linkTo(ann)?.device.userName, 'Ann'));
 });
+
+test('a service that answers in place of a device learns no names from whoever calls that', async (t) => {
+  captureConsole(t);
+  const service = await startTestService(t);
+  const ann = await openRelayedDevice(t, service, 'Ann');
+  const bob = await openRelayedDevice(t, service, 'Bob');
+  await addContact(bob, ann);
+  const impostor = new Device(bob.userId, bob.deviceId);
+  const record = t.mock.method(impostor, 'handshakeResponse');
+  const join = t.mock.fn(async (ticket: unknown) => {
+    const socket = await openRelaySocket(service.url, String(ticket));
+    return new Connection(socket, impostor, ['relay']).socket.connected;
+  });
+  const { carriedMessages } = bob.connectionManager;
+  carriedMessages.handle('relay.join', join, { isOpenToAcquaintances: true });
+  await ann.relay.connect(bob.known, 'test');
+  assert.deepEqual([join.mock.callCount(), record.mock.callCount()], [1, 0]);
+  assert.equal(ann.linkTo(bob), undefined);
+});

@@ -37,17 +37,17 @@ export class RelayProtocolManager implements ProtocolManager {
     if (!ticket || !(await connections.carriedMessages.ask(device, JOIN_TOPIC, ticket))) return;
 
     const address = toRelayAddress(cloud.serverUrl);
+    const { localDevice, userContext } = connections;
+    const trust = getTrustLevelFn(localDevice, address, userContext);
     const open = async () =>
-      new Connection(
-        await openRelaySocket(cloud.serverUrl, ticket),
-        connections.localDevice,
-        undefined,
-        this.#trustOnly(device, address),
-      );
+      new Connection(await openRelaySocket(cloud.serverUrl, ticket), localDevice, undefined, trust);
+    // The service could answer itself, and would read our names in what we send next.
+    const onIdentified = ({ publicKey }: DeviceAddress) => {
+      if (publicKey !== device.publicKey) throw new Error('The relay leads to somebody else');
+    };
+    const options = { address, path: 'relay', reason, wanted: device, open, onIdentified };
     // Two devices often dial each other at once, and one link goes. The metrics keep the reason.
-    await dial(connections, { address, path: 'relay', reason, wanted: device, open }).catch(
-      () => {},
-    );
+    await dial(connections, options).catch(() => {});
   }
 
   dispose(): void {
@@ -60,15 +60,16 @@ export class RelayProtocolManager implements ProtocolManager {
     const cloud = connections.cloudServer.current;
     if (!cloud) return false;
     const address = toRelayAddress(cloud.serverUrl);
-    const { localDevice } = connections;
+    const { localDevice, userContext } = connections;
+    const rate = getTrustLevelFn(localDevice, address, userContext);
+    // The service chooses who is at the other end, and could bring a stranger.
+    const trustSender: TrustFunction = async (remote) =>
+      deepEqual(toDeviceAddress(remote), toDeviceAddress(sender))
+        ? rate(remote)
+        : TrustLevel.Untrusted;
     const open = async () => {
       const socket = await openRelaySocket(cloud.serverUrl, ticket);
-      const connection = new Connection(
-        socket,
-        localDevice,
-        [address],
-        this.#trustOnly(sender, address),
-      );
+      const connection = new Connection(socket, localDevice, [address], trustSender);
       // The one answer that the service can read. The names follow in the boxed record.
       connection.on('requestDeviceInfo', () => localDevice.withoutNames().getDeviceInfo());
       return connection;
@@ -80,15 +81,5 @@ export class RelayProtocolManager implements ProtocolManager {
       open,
     });
     return true;
-  }
-
-  /** Trusts only the expected device: the service chooses who is at the other end, and could bring a stranger. */
-  #trustOnly(expected: DeviceAddress, address: string): TrustFunction {
-    const { localDevice, userContext } = this.#connections;
-    const rate = getTrustLevelFn(localDevice, address, userContext);
-    return async (remote, isHandshake) =>
-      deepEqual(toDeviceAddress(remote), toDeviceAddress(expected))
-        ? rate(remote, isHandshake)
-        : TrustLevel.Untrusted;
   }
 }
