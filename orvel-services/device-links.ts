@@ -34,7 +34,8 @@ interface Link {
 }
 
 const HANDSHAKE_TIMEOUT_MS = 15_000;
-const CALL_TIMEOUT_MS = 5000;
+// On a slow line, a device needs seconds to open the relayed link that it is asked for.
+const CALL_TIMEOUT_MS = 10_000;
 const MAX_UNREAD_BYTES = 2 * 1024 * 1024;
 
 /** Runs the server's half of the device handshake for every socket, and answers the calls after it. */

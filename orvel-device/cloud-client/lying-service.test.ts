@@ -168,3 +168,20 @@ test('a service that answers in place of a device learns no names from whoever c
   assert.deepEqual([join.mock.callCount(), record.mock.callCount()], [1, 0]);
   assert.equal(ann.linkTo(bob), undefined);
 });
+
+test('the service waits for a device that needs seconds to come to the relay', async (t) => {
+  const service = await startTestService(t);
+  const ann = await openRelayedDevice(t, service, 'Ann');
+  const bob = await openRelayedDevice(t, service, 'Bob');
+  await addContact(bob, ann);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const answers = new EventEmitter();
+  const join = () => new Promise((answer) => answers.emit('asked', answer));
+  bob.connectionManager.carriedMessages.handle('relay.join', join, { isOpenToAcquaintances: true });
+  const asked = once(answers, 'asked');
+  const reply = ann.connectionManager.carriedMessages.ask(bob.known, 'relay.join');
+  const [answer] = await asked;
+  t.mock.timers.tick(8000); // four round trips
+  answer(true);
+  assert.equal(await reply, true);
+});

@@ -115,10 +115,7 @@ export class CarriedMessages {
     meshMetrics.countDiscoveryBroadcast();
     const request = { to, toKey: target.publicKey, box };
     const replies = [...neighbours].map((neighbour) => call(neighbour, CARRY_CALL, request));
-    if (cloud) {
-      const signal = { to: toDeviceAddress(target), box };
-      replies.push(cloud.call(SEND_SIGNAL_CALL, signal, { timeoutMs: CARRY_TIMEOUT_MS }));
-    }
+    if (cloud) replies.push(cloud.call(SEND_SIGNAL_CALL, { to: toDeviceAddress(target), box }));
     const answers = replies.map(async (reply) => {
       const signed = unboxSignedObject(localDevice, await reply);
       const answer = answerSchema.parse(openSignedObject(signed));

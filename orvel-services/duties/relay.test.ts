@@ -52,7 +52,7 @@ test('nothing is held for a partner who has not come', async (t) => {
 
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const stale = await getTicket();
-  t.mock.timers.tick(15_000);
+  t.mock.timers.tick(30_000);
   t.mock.timers.reset();
   await assert.rejects(open(stale), /Unknown relay ticket/);
 });

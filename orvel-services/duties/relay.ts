@@ -15,7 +15,7 @@ interface Relay {
   end(): void;
 }
 
-const TICKET_LIFETIME_MS = 15_000;
+const TICKET_LIFETIME_MS = 30_000;
 const MAX_UNREAD_BYTES = 16 * 1024 * 1024;
 const PAUSE_ABOVE_BYTES = 2 * 1024 * 1024;
 const RESUME_BELOW_BYTES = 1024 * 1024;
