@@ -174,14 +174,19 @@ test('the service waits for a device that needs seconds to come to the relay', a
   const ann = await openRelayedDevice(t, service, 'Ann');
   const bob = await openRelayedDevice(t, service, 'Bob');
   await addContact(bob, ann);
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { setTimeout } = globalThis;
+  const limits: [expire: () => void, ms: number][] = [];
+  t.mock.method(globalThis, 'setTimeout', (work: () => void, ms = 0) => {
+    if (ms >= 1000) limits.push([work, ms]);
+    return setTimeout(work, ms);
+  });
   const answers = new EventEmitter();
   const join = () => new Promise((answer) => answers.emit('asked', answer));
   bob.connectionManager.carriedMessages.handle('relay.join', join, { isOpenToAcquaintances: true });
   const asked = once(answers, 'asked');
   const reply = ann.connectionManager.carriedMessages.ask(bob.known, 'relay.join');
   const [answer] = await asked;
-  t.mock.timers.tick(8000); // four round trips
+  for (const [expire, ms] of limits) if (ms <= 8000) expire(); // four round trips
   answer(true);
   assert.equal(await reply, true);
 });
