@@ -14,19 +14,15 @@ export async function tellPerson(sentence: string): Promise<void> {
   await showOnScreen(sentence);
 }
 
-/** Shows a sentence in the window, else as a notification. Completes once it has been dismissed. */
+/** Shows a sentence in the window, else as a notification. Completes once dismissed, if anybody can see it. */
 export async function showOnScreen(sentence: string): Promise<void> {
   const { app, dialog, popups, windows } = getDesktop();
+  const title = app.name;
+  if (windows.isHeadless) return;
   if (windows.all().length > 0) {
-    await dialog.message({ type: 'error', title: app.name, message: sentence, detail: '' });
-  } else if (!windows.isHeadless) {
-    const content = {
-      title: app.name,
-      body: sentence,
-      urgency: 'normal',
-      isSilent: false,
-    } as const;
-    const popup = popups.show(content);
+    await dialog.message({ type: 'error', title, message: sentence, detail: '' });
+  } else {
+    const popup = popups.show({ title, body: sentence, urgency: 'normal', isSilent: false });
     await Promise.race([once(popup, 'click'), once(popup, 'close')]);
   }
 }

@@ -48,7 +48,10 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   read.mock.restore();
   const obstacle = storeFilePath(record.userId);
   mkdirSync(obstacle);
+  desktop.windows.isHeadless = true;
   await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open/);
+  assert.deepEqual(desktop.shownBoxes, []); // the pairing would wait for ever until somebody closes one
+  desktop.windows.isHeadless = false;
   assert.equal(peekUserContext(), undefined);
   rmSync(obstacle, { recursive: true });
 });
