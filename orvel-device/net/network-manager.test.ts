@@ -262,8 +262,12 @@ test('clocks that are too far apart are told on both devices, until the two have
   for (const device of [dialler, stranger, joiner]) {
     const { localDevice } = device;
     const getHandshake = localDevice.getHandshake.bind(localDevice);
-    const lateHandshake: typeof getHandshake = (...args) =>
-      localDevice.signObjectWithSecretKey({ ...getHandshake(...args).contents, timestamp: 1 });
+    // The listener tells everybody its user's id and key, so a stranger can show them as their own.
+    const { userId, publicKey } = device === stranger ? listener.localDevice : localDevice;
+    const lateHandshake: typeof getHandshake = (...args) => {
+      const { contents } = getHandshake(...args);
+      return localDevice.signObjectWithSecretKey({ ...contents, userId, publicKey, timestamp: 1 });
+    };
     t.mock.method(localDevice, 'getHandshake', lateHandshake, { times: 1 });
     await assert.rejects(device.connectTo(listener));
   }

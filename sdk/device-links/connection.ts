@@ -70,7 +70,7 @@ export class Connection {
   closeIntent: string | undefined;
   closed = false;
   onHandshakeObserved?: (stage: HandshakeStage, error?: unknown) => void;
-  /** Called at both ends of a handshake that failed for the clocks. The device has not proved who it is. */
+  /** Called at both ends of a handshake that failed for the clocks, with what the device has signed, maybe long ago. */
   onClocksApart?: (claimed: DeviceInfo) => void;
   /** Called on a server once a client has been accepted and answered. */
   onHandshakeComplete?: (remoteDeviceInfo: DeviceInfo) => void;
@@ -302,7 +302,7 @@ export class Connection {
     this.assertHandshakeCurrent(generation);
     const { signed, record: client } = openHandshakeBox(localDevice, box);
     if (Math.abs(client.timestamp - Date.now()) > this.handshakeTimestampToleranceMs) {
-      this.onClocksApart?.(deviceInfoSchema.parse(client));
+      if (signed.publicKey === client.publicKey) this.onClocksApart?.(client);
       throw new Error(CLOCKS_APART);
     }
     const address = this.#ownAddressFor(client.serverAddress);
