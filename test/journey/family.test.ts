@@ -45,8 +45,11 @@ async function release(version: string, heading: string): Promise<void> {
       const list = OrvelSDK.groupVar('shopping', { defaultValue: '' });
       function content() {
         const [text] = OrvelUI.useObservable(list);
+        const [isLoaded, setIsLoaded] = React.useState(false);
+        React.useEffect(() => void list.loadingPromise.then(() => setIsLoaded(true)), []);
         const onChange = ({ target }) => list(target.value);
-        return React.createElement('input', { 'aria-label': '${heading}', value: text, onChange });
+        const props = { 'aria-label': '${heading}', value: text, onChange, disabled: !isLoaded };
+        return React.createElement('input', props);
       }
       exportUIs({ uis: [{ orvelUIId: '${orvelUIId}', propsSchema: zod.z.object({}), content }] })`,
   });
