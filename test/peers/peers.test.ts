@@ -64,8 +64,7 @@ test('the devices of three members do the same in their group, and share nothing
   assert.deepEqual((await a.call('status')).links[0]?.sharedStoreIds, [groupId]);
 });
 
-// A new member could not tell a Writer from one who was removed long ago and has kept the grant.
-test('a new member takes the group from an Admin first, and from then on from any member', async (t) => {
+test('a new member takes the group from any other, though the Admin who let them in has gone', async (t) => {
   const [founder, writer, joiner] = await startChain(t, () => ({ ...newUser(), isUnlisted: true }));
   const groupId = await founder.call('createGroup', 'Late');
   await admit(founder, groupId, writer, GroupMemberRole.Writer);
@@ -73,17 +72,10 @@ test('a new member takes the group from an Admin first, and from then on from an
   await writer.call('saveMany', 1, groupId);
   await writer.call('connect', founder.address);
   await converged([founder, writer], 1, groupId);
+  await founder.program.stop();
 
   await joiner.call('connect', writer.address);
-  const sharedByWriter = async () =>
-    (await writer.call('status')).links.find(({ deviceId }) => deviceId === joiner.deviceId)
-      ?.sharedStoreIds;
-  await eventually(async () => assert.deepEqual(await sharedByWriter(), []));
-  assert.equal(await joiner.call('count', groupId), 0);
-
-  await joiner.call('connect', founder.address);
-  await converged([founder, joiner], 1, groupId);
-  await founder.program.stop();
+  await converged([writer, joiner], 1, groupId);
   await Promise.all([writer, joiner].map((peer) => peer.call('saveMany', 1, groupId)));
   await converged([writer, joiner], 3, groupId);
 });
