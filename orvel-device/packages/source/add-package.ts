@@ -22,7 +22,7 @@ import { deepEqual } from '../../../sdk/util/deep-equal';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
-import { hasRole, inPackageTurn } from '../contexts';
+import { hasRole, inPackageTurn, packageDataContexts } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
 import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
@@ -54,7 +54,7 @@ export async function createPackage(
   const { name, location, author, templateRepo } = options;
   const localPath = location
     ? deps.resolvePath(location)
-    : deps.resolvePath(deps.packagesRootDir, nameToFolderSlug(name));
+    : await folderForNew(dataContext, deps, name);
   const made = await makeFolder(deps, localPath, async (folder) => {
     await assertPackageDevTools(deps);
     const [packageId, contractId, appScreenId] = [newid(), newid(), newid()];
@@ -188,6 +188,22 @@ async function register(
     packageVersion: installed.packageVersion,
     warning: installed.warning,
   };
+}
+
+/** Goes past the folders of packages with other names: "C++" and "C#" both ask for "c". */
+async function folderForNew(
+  { userContext }: DataContext,
+  deps: IPackageInstallerDeps,
+  name: string,
+): Promise<string> {
+  const wanted = deps.resolvePath(deps.packagesRootDir, nameToFolderSlug(name));
+  for (let count = 1; ; count++) {
+    const folder = count === 1 ? wanted : `${wanted}-${count}`;
+    const { packageId = '' } = await describeFolder(deps, folder).catch(() => ({ packageId: '' }));
+    const stored = packageDataContexts(userContext).map((each) => Packages(each).get(packageId));
+    const names = (await Promise.all(stored)).flatMap((row) => row?.name ?? []);
+    if (names.length === 0 || names.includes(name)) return folder;
+  }
 }
 
 function folderNameOf(address: string): string {

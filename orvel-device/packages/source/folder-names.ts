@@ -9,7 +9,9 @@ const SHORTENED_LENGTH = 50;
 
 /** "My List" gives "my-list". */
 export function nameToFolderSlug(name: string): string {
-  const words = name.replace(/[^\p{Alphabetic}\p{N}]+/gu, ' ').trim();
+  const words =
+    name.replace(/[^a-zA-Z0-9]+/g, ' ').trim() ||
+    name.replace(/[^\p{Alphabetic}\p{N}]+/gu, ' ').trim();
   if (!words) return `package-${newid()}`;
   const slug = camelCaseToHyphens(words);
   if (textToBytes(slug).length <= MAX_FOLDER_NAME_BYTES) return slug;

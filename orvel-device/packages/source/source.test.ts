@@ -68,7 +68,6 @@ test('any name gives a usable folder name and a literal that the sandbox takes',
     ['My Package', /^my-package$/],
     ['../myList!', /^my-list$/],
     ['Список дел', /^список-дел$/],
-    ['План 2', /^план-2$/], // another folder than that of "Список 2"
     ['दिन', /^दिन$/],
     ['❤️', /^package-\w{25}$/],
     ['!!!', /^package-\w{25}$/],
@@ -187,6 +186,21 @@ test('what a killed host still writes gets into no later folder of that name', a
   rmSync(folder, { recursive: true });
   await make();
   assert.deepEqual(readdirSync(parent), ['list']);
+});
+
+test('an app whose name gives the folder of another takes the next one, and not its source', async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const [plus, sharp] = [newid(), newid()];
+  writeBuild(join(home, 'orvel/packages/c'), plus, '1.0.0');
+  writeBuild(join(home, 'orvel/packages/c-2'), sharp, '1.0.0');
+  for (const [name, packageId] of [
+    ['C++', plus],
+    ['C#', sharp],
+    ['C++', plus],
+  ] as const) {
+    assert.equal((await createPackage(store, deps, { name })).packageId, packageId);
+  }
+  assert.equal((await Packages(store).get(plus))?.name, 'C++');
 });
 
 test("the template's cache follows a new release at a new place, and serves on when that is gone", async () => {

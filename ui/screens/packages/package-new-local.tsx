@@ -32,9 +32,7 @@ export function PackageNewLocal() {
         />
         <TextField
           label="Location"
-          placeholder={
-            defaultLocation(name || 'New Package') ?? `A new folder in ${packagesRootDir}`
-          }
+          placeholder={usualFolder(name || 'New Package') ?? `A new folder in ${packagesRootDir}`}
           readOnly
         />
         <button type="submit" className="btn btn-primary" disabled={!name.trim()}>
@@ -46,9 +44,8 @@ export function PackageNewLocal() {
 }
 
 async function create(name: string): Promise<void> {
-  const location = defaultLocation(name);
   const packageId = await addAndShow({
-    call: (tools) => tools.createPackage({ name, location }),
+    call: (tools) => tools.createPackage({ name }),
     failureText: (message) => `Error creating package:\n\n${message}`,
   });
   if (!packageId) return;
@@ -56,8 +53,8 @@ async function create(name: string): Promise<void> {
   if (localPath) await openInEditorOnHost(localPath);
 }
 
-/** The folder for a new package. None for a name in other letters than ASCII's: the host then names it. */
-function defaultLocation(name: string): string | undefined {
-  const words = /\P{ASCII}/u.test(name) ? '' : name.replace(/[^a-zA-Z0-9]+/g, ' ').trim();
+/** The folder that the host makes, unless another app has it. It names one itself where no ASCII letter or digit is. */
+function usualFolder(name: string): string | undefined {
+  const words = name.replace(/[^a-zA-Z0-9]+/g, ' ').trim();
   return words ? `${packagesRootDir}/${camelCaseToHyphens(words)}` : undefined;
 }
