@@ -42,10 +42,8 @@ export class RelayProtocolManager implements ProtocolManager {
     const open = async () =>
       new Connection(await openRelaySocket(cloud.serverUrl, ticket), localDevice, undefined, trust);
     // The service could answer itself, and would read our names in what we send next.
-    const onIdentified = ({ publicKey }: DeviceAddress) => {
-      if (publicKey !== device.publicKey) throw new Error('The relay leads to somebody else');
-    };
-    const options = { address, path: 'relay', reason, wanted: device, open, onIdentified };
+    const wantedKey = device.publicKey;
+    const options = { address, path: 'relay', reason, wanted: device, wantedKey, open };
     // Two devices often dial each other at once, and one link goes. The metrics keep the reason.
     await dial(connections, options).catch(() => {});
   }

@@ -13,6 +13,8 @@ export interface DialOptions {
   reason: string;
   /** The device that has to answer. Left out, any is welcome. */
   wanted?: Pick<DeviceInfo, 'deviceId' | 'userId'>;
+  /** The key that it has to show. Left out, one that has replaced its key is welcome. */
+  wantedKey?: string;
   /** Opens the transport and gives the client's side of a connection over it. */
   open(): Promise<Connection>;
   /** Told who lives at the address, even when the dial goes no further. */
@@ -21,7 +23,7 @@ export interface DialOptions {
 
 /** Opens a connection, shakes hands with the device that was meant, and hands it to the manager. Answers its link. */
 export async function dial(manager: ConnectionManager, options: DialOptions): Promise<DeviceLink> {
-  const { address, path, reason, wanted } = options;
+  const { address, path, reason, wanted, wantedKey } = options;
   const metrics = manager.meshMetrics;
   const attempt = metrics.begin({
     direction: 'outgoing',
@@ -43,6 +45,7 @@ export async function dial(manager: ConnectionManager, options: DialOptions): Pr
     const vetServer = (server: DeviceInfo) => {
       options.onIdentified?.(server);
       assertMeant(server, wanted, manager.localDevice.deviceId);
+      if (wantedKey && server.publicKey !== wantedKey) throw new Error('Another key answered');
       const link = manager.getLinkTo(server);
       if (!link?.isOpen || !link.isOwnedAs(server)) return;
       if (!link.hasPathAsGoodAs(opened.socket.transportType)) return;

@@ -1,4 +1,3 @@
-import { hostname } from 'node:os';
 import type { DataContext } from '../../sdk/context/data-context';
 import {
   DEVICE_REACHABILITY_MAX_ADDRESSES,
@@ -11,11 +10,11 @@ import {
   isDeviceOwnerSigned,
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
-import { cutDisplayName } from '../../sdk/data/users/users';
 import type { Device } from '../../sdk/device-links/device';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
+import { computerName } from './computer-name';
 import type { ProtocolManager } from './protocol-manager';
 
 export type Reach = Pick<DeviceReachability, 'addresses' | 'protocols'>;
@@ -41,7 +40,7 @@ export async function publishReachability(
   const isClaimed = stored && isDeviceOwnerSigned(stored, publicKey);
   // A group reads no name that the user has not chosen: a computer's own often has theirs in it.
   const isGroup = store.dataContextId !== userId;
-  const reportedName = device.deviceName ?? (isGroup ? undefined : cutDisplayName(hostname()));
+  const reportedName = device.deviceName ?? (isGroup ? undefined : computerName());
   const isRenamed = isGroup && stored?.reportedName !== reportedName;
   if (isClaimed && (isProvisional || (!isRenamed && saysTheSame(stored, reach, publicKey)))) return;
 

@@ -1,5 +1,5 @@
-import { hostname } from 'node:os';
 import { HOLDS_OLD_KEY } from '../../orvel-device/identity/account';
+import { computerName } from '../../orvel-device/net/computer-name';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { DevicePairingController } from '../../orvel-device/pairing/controller';
 import { noteOwnDevice } from '../../orvel-device/pairing/note-own-device';
@@ -8,7 +8,6 @@ import { connectPairingWebSocket } from '../../orvel-device/pairing/web-socket';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { openSignedObject } from '../../sdk/crypto/signatures';
 import { Devices } from '../../sdk/data/devices/devices';
-import { cutDisplayName } from '../../sdk/data/users/users';
 import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { credentialStore } from '../credentials/credential-store';
@@ -60,7 +59,7 @@ async function getSourceDependencies(): Promise<SourceDependencies | undefined> 
   return {
     device,
     presentation: {
-      deviceName: device.deviceName ?? cutDisplayName(hostname()),
+      deviceName: device.deviceName ?? computerName(),
       userName: device.userName,
       deviceType: 'desktop',
     },
@@ -76,7 +75,7 @@ async function getDestinationDependencies(): Promise<DestinationDependencies | u
   if (await credentialStore.getUserId().catch(() => undefined)) return undefined;
   return {
     assertCanInstall: () => credentialStore.assertWritable(),
-    defaultDeviceName: cutDisplayName(hostname()),
+    defaultDeviceName: computerName(),
     createWebRtcSession: createScopedSidecarPairingSession,
     installCredentials: (credentials, signal) =>
       installCredentials(installHost, credentials, signal),
