@@ -1,7 +1,4 @@
 import { execFile } from 'node:child_process';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 
 // The repository for which Git started the helper: Git names it in the environment.
 
@@ -42,35 +39,17 @@ export function isAncestor(ancestor: string, descendant: string): Promise<boolea
   );
 }
 
-/** A bundle of all that `tips` reach and `known` do not; nothing when that is nothing. */
-export async function createBundle(
+/** A pack of all that `tips` reach and `known` do not; nothing when that is nothing. */
+export async function createPack(
   tips: readonly string[],
   known: readonly string[],
 ): Promise<Uint8Array | undefined> {
-  const exclusions = known.map((object) => `^${object}`);
-  const newObjects = await git(
-    ['rev-list', '--objects', '--max-count=1', '--stdin'],
-    [...tips, ...exclusions],
-  );
+  const revisions = [...tips, ...known.map((object) => `^${object}`)];
+  const newObjects = await git(['rev-list', '--objects', '--max-count=1', '--stdin'], revisions);
   if (!newObjects) return undefined;
-  await assertWholeHistory([...tips, ...exclusions]);
-  // A bundle holds refs, and what is pushed may be a bare revision.
-  const refs = tips.map((_, index) => `refs/orvel/push-${process.pid}/${index}`);
-  await git(
-    ['update-ref', '--stdin'],
-    refs.map((ref, index) => `update ${ref} ${tips[index]}`),
-  );
-  try {
-    return await withBundleFile(async (path) => {
-      await git(['bundle', 'create', '--quiet', path, '--stdin'], [...refs, ...exclusions]);
-      return readFile(path);
-    });
-  } finally {
-    await git(
-      ['update-ref', '--stdin'],
-      refs.map((ref) => `delete ${ref}`),
-    );
-  }
+  await assertWholeHistory(revisions);
+  const options = ['--revs', '--thin', '--delta-base-offset', '--stdout', '--quiet'];
+  return run(['pack-objects', ...options], revisions.join('\n'));
 }
 
 /** A shallow clone passes its oldest commits off as roots, and nobody could fetch what they lack. */
@@ -83,33 +62,27 @@ async function assertWholeHistory(revisions: readonly string[]): Promise<void> {
   }
 }
 
-/** Stores the bundle's objects and moves no ref. Fails while the commits it builds on are missing. */
-export function unbundle(bytes: Uint8Array): Promise<unknown> {
-  return withBundleFile(async (path) => {
-    await writeFile(path, bytes);
-    return git(['bundle', 'unbundle', path]);
-  });
-}
-
-async function withBundleFile<Result>(use: (path: string) => Promise<Result>): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), 'orvel-git-'));
-  try {
-    return await use(join(folder, 'objects.bundle'));
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+/** Stores the pack's objects and moves no ref. Fails while those that they are deltas of are missing. */
+export function storePack(bytes: Uint8Array): Promise<unknown> {
+  // Earlier pushes were bundles: a header, then the pack.
+  const start = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).indexOf('PACK');
+  return run(['index-pack', '--stdin', '--fix-thin'], bytes.subarray(Math.max(start, 0)));
 }
 
 function git(args: readonly string[], inputLines: readonly string[] = []): Promise<string> {
+  return run(args, inputLines.join('\n')).then((output) => output.toString().trim());
+}
+
+function run(args: readonly string[], input: string | Uint8Array): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const { stdin } = execFile(
       'git',
       args,
-      { maxBuffer: Number.POSITIVE_INFINITY },
+      { encoding: 'buffer', maxBuffer: Number.POSITIVE_INFINITY },
       (error, stdout, stderr) =>
-        error ? reject(new Error(stderr.trim() || error.message)) : resolve(stdout.trim()),
+        error ? reject(new Error(stderr.toString().trim() || error.message)) : resolve(stdout),
     );
     stdin?.on('error', () => {}); // a command that reads nothing may have ended already
-    stdin?.end(inputLines.map((line) => `${line}\n`).join(''));
+    stdin?.end(input);
   });
 }

@@ -11,7 +11,8 @@ test("whatever package answers for a group, it writes no line of its own into Gi
     'refs/heads/y': `${commit} z\n\nlock /home/ann/the only copy`,
   };
   const session = {
-    contract: () => ({ tool: () => async () => ({ refs, bundles: [] }) }),
+    tools: () => ({ 'git-read-repository': async () => ({ refs, bundles: [] }) }),
+    contract: () => ({ table: () => ({}) }),
   } as unknown as Session;
   const repository = await RemoteRepository.open(session, 'any');
   assert.deepEqual(repository.refs, { 'refs/heads/main': commit });

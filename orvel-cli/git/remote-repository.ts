@@ -1,23 +1,28 @@
 import type { gitContract } from '../../packages/git/src/package';
 import { COMMIT, gitContractId, REF_NAME } from '../../packages/git/src/protocol';
+import type { ConsumerTable } from '../../sdk/contracts/consumer/members';
 import type { FilesTools } from '../../sdk/contracts/system/file-contents';
 import type { ShapeOf } from '../../sdk/define/declare/contract';
-import { lazyMembers } from '../../sdk/define/lazy-members';
 import { FILES_MAX_FILE_BYTES, readWholeFile, saveWholeFile } from '../../sdk/define/whole-file';
 import { filesContractId } from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
 import { printWarning } from '../output';
 import type { Session } from '../session';
 import {
-  createBundle,
+  createPack,
   isAncestor,
   presentObjects,
   resolveObject,
-  unbundle,
+  storePack,
   wholeObjects,
 } from './local-repository';
 
-type GitTools = ShapeOf<typeof gitContract>['tools'];
+/** The largest pack that is kept as a row: while that travels, the other rows wait. */
+const MAX_ROW_BYTES = 4 * 1024 * 1024;
+
+type GitShape = ShapeOf<typeof gitContract>;
+type GitTools = GitShape['tools'];
+type Packs = ConsumerTable<GitShape['tables']['Packs']>;
 type Listing = Awaited<ReturnType<GitTools['git-read-repository']>>;
 type PushedRef = Parameters<GitTools['git-record-push']>[0]['refs'][number];
 
@@ -34,20 +39,17 @@ export class RemoteRepository {
   readonly #repositoryId: string;
   readonly #bundles: Listing['bundles'];
   readonly #git: GitTools;
+  readonly #packs: Packs;
   readonly #files: FilesTools;
 
   static async open(session: Session, repositoryId: string): Promise<RemoteRepository> {
-    const toolsOf = <Tools>(contractId: string) => {
-      const members = session.contract(contractId);
-      return lazyMembers((name) => members.tool(name)) as Tools;
-    };
-    const git = toolsOf<GitTools>(gitContractId);
+    const git = session.tools<GitTools>(gitContractId);
     const listing = await git['git-read-repository']({ repositoryId });
-    return new RemoteRepository(repositoryId, listing, git, toolsOf(filesContractId));
+    return new RemoteRepository(session, repositoryId, listing);
   }
 
   /** Takes only well-formed refs: the group's Admins may have written the package that answers. */
-  private constructor(repositoryId: string, listing: Listing, git: GitTools, files: FilesTools) {
+  private constructor(session: Session, repositoryId: string, listing: Listing) {
     const isRef = ([name, commit]: [string, string]) => REF_NAME.test(name) && COMMIT.test(commit);
     this.refs = Object.fromEntries(Object.entries(listing.refs).filter(isRef));
     this.#repositoryId = repositoryId;
@@ -55,30 +57,29 @@ export class RemoteRepository {
       ...bundle,
       updates: bundle.updates.filter(({ commit }) => !commit || COMMIT.test(commit)),
     }));
-    this.#git = git;
-    this.#files = files;
+    this.#git = session.tools(gitContractId);
+    this.#packs = session.contract(gitContractId).table('Packs') as Packs;
+    this.#files = session.tools(filesContractId);
   }
 
   /** Fetches all that there is, and answers the refs that are whole here: Git takes all of them or none. */
   async fetch(): Promise<Listing['refs']> {
-    const reasons = await this.#takeBundles();
-    const refs = Object.entries(this.refs);
+    const reason = await this.#takeBundles();
     const whole = await wholeObjects(Object.values(this.refs));
-    const missing = refs
-      .filter(([, commit]) => !whole.has(commit))
-      .map(([name, commit]) => {
-        const reason = reasons.get(commit) ?? 'not all of its pushes have reached this device';
-        return `Could not fetch ${name}: ${reason}`;
-      });
-    if (missing.length > 0 && missing.length === refs.length) throw new Error(missing.join('\n'));
-    for (const line of missing) printWarning(line);
-    return Object.fromEntries(refs.filter(([, commit]) => whole.has(commit)));
+    const refs = Object.entries(this.refs).filter(([, commit]) => whole.has(commit));
+    const missing = Object.keys(this.refs).filter((name) => !whole.has(this.refs[name] ?? ''));
+    if (missing.length === 0) return this.refs;
+    const why = reason ?? 'not all of its pushes have reached this device';
+    const text = `Could not fetch ${missing.join(', ')}: ${why}`;
+    if (refs.length === 0) throw new Error(text);
+    printWarning(text);
+    return Object.fromEntries(refs);
   }
 
   /** Answers the reason for each ref that was refused. */
   async push(requests: readonly PushRequest[]): Promise<Map<string, string>> {
     const refusals = new Map<string, string>();
-    const known = await presentObjects(Object.values(this.refs));
+    const known = await wholeObjects([...(await presentObjects(Object.values(this.refs)))]);
     const refs: PushedRef[] = [];
     for (const request of requests) {
       const pushed = await this.#judge(request, known);
@@ -87,50 +88,57 @@ export class RemoteRepository {
     }
     if (refs.length === 0) return refusals;
     try {
-      const bytes = await createBundle(
+      const pack = await createPack(
         refs.flatMap(({ commit }) => commit ?? []),
         [...known],
       );
-      const file = bytes && (await saveWholeFile(this.#files, { name: 'push.bundle', bytes }));
-      await this.#git['git-record-push']({
-        repositoryId: this.#repositoryId,
-        fileId: file?.fileId,
-        refs,
-      });
+      const kept = pack && (await this.#keep(pack));
+      await this.#git['git-record-push']({ repositoryId: this.#repositoryId, ...kept, refs });
     } catch (error) {
       for (const { name } of refs) refusals.set(name, errorMessage(error));
     }
     return refusals;
   }
 
-  /** Stores the objects of the bundles that are missing here. Answers why a commit's bundle could not be taken. */
-  async #takeBundles(): Promise<Map<string, string>> {
+  /** Stores the objects of the bundles that are missing here. Answers why the first could not be taken: later ones build on it. */
+  async #takeBundles(): Promise<string | undefined> {
     const tipsOf = ({ updates }: Listing['bundles'][number]) =>
       updates.flatMap(({ commit }) => commit ?? []);
     const present = await presentObjects(this.#bundles.flatMap(tipsOf));
-    const reasons = new Map<string, string>();
+    let reason: string | undefined;
     let waiting = this.#bundles.filter((bundle) => tipsOf(bundle).some((tip) => !present.has(tip)));
     // Bundles sort by their makers' clocks, so one may come before another that it builds on.
     for (let before = -1; waiting.length !== before; ) {
       before = waiting.length;
+      reason = undefined;
       const failed: typeof waiting = [];
       for (const bundle of waiting) {
-        await this.#take(bundle.fileId).catch((error) => {
-          for (const tip of tipsOf(bundle)) reasons.set(tip, errorMessage(error));
+        await this.#take(bundle).catch((error) => {
+          reason ??= errorMessage(error);
           failed.push(bundle);
         });
       }
       waiting = failed;
     }
-    return reasons;
+    return reason;
   }
 
-  async #take(fileId: string | undefined): Promise<void> {
-    if (!fileId) return;
-    const { bytes } = await readWholeFile(this.#files.read, fileId, {
-      maxBytes: FILES_MAX_FILE_BYTES,
-    });
-    await unbundle(bytes);
+  /** Usual pushes are kept as rows, which reach every device by themselves. Files reach only those that ask. */
+  async #keep(pack: Uint8Array) {
+    if (pack.length <= MAX_ROW_BYTES) return { objects: Buffer.from(pack).toString('base64') };
+    printWarning('This push is large: keep Orvel running until another device has fetched it.');
+    const { fileId } = await saveWholeFile(this.#files, { name: 'push.pack', bytes: pack });
+    return { fileId };
+  }
+
+  async #take({ bundleId, fileId }: Listing['bundles'][number]): Promise<void> {
+    if (fileId) {
+      const limit = { maxBytes: FILES_MAX_FILE_BYTES };
+      await storePack((await readWholeFile(this.#files.read, fileId, limit)).bytes);
+    } else {
+      const row = await this.#packs.get(bundleId);
+      if (row) await storePack(Buffer.from(row.objects, 'base64'));
+    }
   }
 
   /** What to record for the ref, or why not, in the words to which Git adds its own advice. */

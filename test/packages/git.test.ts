@@ -62,7 +62,7 @@ test('another member clones, pushes and pulls, with branches, tags and large fil
   await connectHosts(ben, ann);
   await inStep();
   await shell(ben, ben.program.home, `git clone ${address} work`);
-  await run(ben, `head -c 3000000 /dev/urandom > large; ${commit('second')}; git push`);
+  await run(ben, `head -c 5000000 /dev/urandom > large; ${commit('second')}; git push`);
   await run(
     ben,
     'git tag light HEAD~; git tag -a v1 -m One; git push --tags; git push origin HEAD~:refs/heads/old',
@@ -129,8 +129,9 @@ test('a Reader clones and cannot push', async (t) => {
   assert.equal(await refsOn(rita), refs);
 });
 
-test('a push whose files have not arrived keeps nobody from the other branches', async () => {
-  await run(ben, `git switch -qc away; ${commit('apart')}; git push origin away`);
+test('after its author has gone, a push can be fetched unless it is large, which keeps nobody from the rest', async () => {
+  await run(ben, `${commit('last')}; git push; git switch -qc away`);
+  await run(ben, `head -c 5000000 /dev/urandom > film; ${commit('apart')}; git push origin away`);
   await inStep();
   await ben.program.stop();
   const { stderr } = await runInShell(
@@ -140,7 +141,7 @@ test('a push whose files have not arrived keeps nobody from the other branches',
     IDENTITY,
   );
   assert.match(stderr, /Could not fetch refs\/heads\/away: No connected device/);
-  assert.match(await run(ann, 'ls ../again'), /north.*south/s);
+  assert.match(await run(ann, 'ls ../again'), /last.*north.*south/s);
   await run(ann, `cd ../again; ${commit('more')}; git push; cd -; git pull`);
 
   ben = await restart(ben);

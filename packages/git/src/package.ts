@@ -30,17 +30,25 @@ const Repositories = defineTable({
   schema: z.object({ repositoryId: zodPeerId, refs: refsSchema }),
 });
 
+const Packs = defineTable({
+  name: 'Packs',
+  description: 'The new objects of each push that is not large: a Git pack in base64.',
+  primaryKeyName: 'bundleId',
+  schema: z.object({ bundleId: zodPeerId, objects: z.string() }),
+});
+
 const bundleSchema = z.object({
   bundleId: zodPeerId,
   repositoryId: zodPeerId,
-  fileId: zodFileId.optional().describe('Absent when the push brought no new objects.'),
+  fileId: zodFileId.optional().describe('The pack of a large push.'),
   updates: refUpdateSchema.array(),
 });
 
 const Bundles = defineTable({
   name: 'Bundles',
-  description: 'One row for each push: its git bundle, and the refs that it moved.',
+  description: 'One row for each push: its large file, if any, and the refs that it moved.',
   primaryKeyName: 'bundleId',
+  versionNumber: 2,
   schema: bundleSchema,
   indexes: [{ fields: ['repositoryId'] }],
 });
@@ -78,13 +86,15 @@ const recordPush = defineTool({
   accessLevel: AccessLevel.Writer,
   inputSchema: bundleSchema
     .pick({ repositoryId: true, fileId: true })
-    .extend({ refs: pushedRefSchema.array() }),
+    .extend({ objects: z.string().optional(), refs: pushedRefSchema.array() }),
   outputSchema: z.object({}),
-  handler({ repositoryId, fileId, refs: pushed }, ctx) {
+  handler({ repositoryId, fileId, objects, refs: pushed }, ctx) {
     async function record() {
       const { refs, tips } = await load(repositoryId, ctx);
       const updates = pushed.flatMap((ref) => updatesOf(ref, tips));
-      await Bundles(ctx).save({ bundleId: newid(), repositoryId, fileId, updates });
+      const bundleId = newid();
+      if (objects) await Packs(ctx).save({ bundleId, objects });
+      await Bundles(ctx).save({ bundleId, repositoryId, fileId, updates });
       for (const { name, commit } of pushed) {
         if (commit) refs[name] = commit;
         else delete refs[name];
@@ -102,6 +112,7 @@ export const gitContract = defineContract({
   contractId: gitContractId,
   version: 1,
   name: 'Git',
+  tables: [Packs],
   tools: [readRepository, recordPush],
 });
 
