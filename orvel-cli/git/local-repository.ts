@@ -4,13 +4,8 @@ import { execFile } from 'node:child_process';
 
 /** The object that a ref or a revision names here, if any. */
 export function resolveObject(revision: string): Promise<string | undefined> {
-  return git([
-    'rev-parse',
-    '--verify',
-    '--quiet',
-    '--end-of-options',
-    `${revision}^{object}`,
-  ]).catch(() => undefined);
+  const args = ['rev-parse', '--verify', '--quiet', '--end-of-options', `${revision}^{object}`];
+  return git(args).catch(() => undefined);
 }
 
 /** Picks the objects that this repository has. */
@@ -75,12 +70,9 @@ function git(args: readonly string[], inputLines: readonly string[] = []): Promi
 
 function run(args: readonly string[], input: string | Uint8Array): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const { stdin } = execFile(
-      'git',
-      args,
-      { encoding: 'buffer', maxBuffer: Number.POSITIVE_INFINITY },
-      (error, stdout, stderr) =>
-        error ? reject(new Error(stderr.toString().trim() || error.message)) : resolve(stdout),
+    const options = { encoding: 'buffer', maxBuffer: Number.POSITIVE_INFINITY } as const;
+    const { stdin } = execFile('git', args, options, (error, stdout, stderr) =>
+      error ? reject(new Error(stderr.toString().trim() || error.message)) : resolve(stdout),
     );
     stdin?.on('error', () => {}); // a command that reads nothing may have ended already
     stdin?.end(input);

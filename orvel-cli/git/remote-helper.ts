@@ -1,5 +1,5 @@
 // Git runs `git-remote-orvel` for an address "orvel://<data context>/<repository>", and talks to it
-// in lines: a command or a batch of commands, then an answer that ends with an empty line.
+// in lines: a command or a batch of commands, then an answer that ends with an empty line, but for options.
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Command } from 'commander';
@@ -32,7 +32,8 @@ async function serve(_remote: string, url: string): Promise<void> {
     });
     for await (const commands of batches()) {
       const lines = await answer(commands, repository);
-      process.stdout.write(`${lines.map((line) => `${line}\n`).join('')}\n`);
+      const end = commands[0]?.startsWith('option ') ? '' : '\n';
+      process.stdout.write(`${lines.map((line) => `${line}\n`).join('')}${end}`);
     }
   } finally {
     host.dispose();
@@ -60,7 +61,13 @@ async function answer(
   const operands = commands.map((command) => command.split(' ')[1] ?? '');
   switch (commands[0]?.split(' ')[0]) {
     case 'capabilities':
-      return ['fetch', 'push'];
+      return ['option', 'fetch', 'push'];
+    case 'option': {
+      // With "--force-with-lease", Git names the tip to push over, in quotes if its branch has an umlaut.
+      const [, leasedTip] = /^option cas .*:(\w+)"?$/.exec(commands[0] ?? '') ?? [];
+      if (leasedTip) repository.leasedTips.add(leasedTip);
+      return [leasedTip || operands[0] === 'force-if-includes' ? 'ok' : 'unsupported'];
+    }
     case 'list': {
       if (operands[0] === 'for-push') return listing(repository.refs);
       // Outside a repository, "git ls-remote" only wants to know.

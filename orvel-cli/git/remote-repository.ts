@@ -36,6 +36,8 @@ export interface PushRequest {
 /** A repository that the Git package keeps, as it stood when it was opened. */
 export class RemoteRepository {
   readonly refs: Listing['refs'];
+  /** Tips that a push may leave behind, as Git has compared them with what its user last fetched. */
+  readonly leasedTips = new Set<string>();
   readonly #repositoryId: string;
   readonly #bundles: Listing['bundles'];
   readonly #git: GitTools;
@@ -88,10 +90,8 @@ export class RemoteRepository {
     }
     if (refs.length === 0) return refusals;
     try {
-      const pack = await createPack(
-        refs.flatMap(({ commit }) => commit ?? []),
-        [...known],
-      );
+      const commits = refs.flatMap(({ commit }) => commit ?? []);
+      const pack = await createPack(commits, [...known]);
       const kept = pack && (await this.#keep(pack));
       await this.#git['git-record-push']({ repositoryId: this.#repositoryId, ...kept, refs });
     } catch (error) {
@@ -150,7 +150,7 @@ export class RemoteRepository {
     if (!source) return { name, supersedes: current ? [current] : [] };
     const commit = await resolveObject(source);
     if (!commit) return `${source} is no object`;
-    const supersedes = current && isForced ? [current] : [];
+    const supersedes = current && (isForced || this.leasedTips.has(current)) ? [current] : [];
     for (const [tipName, tip] of Object.entries(this.refs)) {
       const isOfThisRef = tipName === name || tipName.startsWith(`${name}-diverged-`);
       if (isOfThisRef && known.has(tip) && (await isAncestor(tip, commit))) supersedes.push(tip);

@@ -82,7 +82,10 @@ test('a push that has diverged is refused until it is merged or forced', async (
   await inStep();
   assert.match(await refusal(ben, `${commit('bens')}; git push`), /fetch first/);
   assert.match(await refusal(ben, 'git fetch; git push'), /non-fast-forward/);
-  await run(ben, 'git pull --rebase; git push; git commit -q --amend -m amended; git push --force');
+  await run(
+    ben,
+    'git pull --rebase; git push; git commit -q --amend -m amended; git push --force-with-lease',
+  );
   await inStep();
   assert.equal(await run(ann, 'git pull -q; git log --format=%s'), 'amended\nanns\nsecond\nfirst');
 });
