@@ -1,4 +1,5 @@
-const LENGTH_MAX = 100_000;
+const LENGTH_MAX = 1_000_000;
+const LINE_SQUARES_MAX = 100_000 ** 2;
 const LINES_MAX = 3000;
 const MARKS_MAX = 12_000;
 const PARAGRAPH_MARKS_MAX = 4000;
@@ -9,11 +10,12 @@ const LONG_WORD = /\S{2000}/;
 const PARAGRAPH_END = /\n(?=[^\S\n]*\n| {0,3}[-*+] \S)/;
 const MARK = /[*_~`=<>&\\[\]@|\t]|www\.|https?:/g;
 
-/** Whether the markdown libraries can read a text without freezing the window: some take the square of its length. */
+/** Whether the markdown libraries can read a text without freezing the window: some take the square of a line's length. */
 export function isQuickToRead(markdown: string): boolean {
   const lines = markdown.split('\n');
   return (
     markdown.length <= LENGTH_MAX &&
+    lines.reduce((sum, { length }) => sum + length ** 2, 0) <= LINE_SQUARES_MAX &&
     lines.length <= LINES_MAX &&
     !LONG_WORD.test(markdown) &&
     countMarks(markdown) <= MARKS_MAX &&
