@@ -156,6 +156,7 @@ test('what is pasted is shown the same when it is opened again', async () => {
     ['<s>👍</s>a <i>!</i><s>b</s>c', '~~👍~~&#97; *!*~~&#98;~~&#99;'],
     ['<b>Done!</b>👍<s><b>a</b></s>b', '**Done!**&#128077;**~~a~~**&#98;'],
     ['<a href="https://b.org"><img></a>', '[https://b.org](https://b.org)'],
+    ['<p>- Non.</p><p>1914. War</p><p>&gt; a</p>', '\\- Non.\n1914\\. War\n\\> a'],
   ] as const) {
     await edit();
     await paste(html);
@@ -373,7 +374,7 @@ test('pasted chips and mention links become mentions, and a selection can be mad
   await expectMarkdown(`see ${ADA}`);
 });
 
-test('an agent types whole lines, and Shift+Tab leaves where nothing is indented', async () => {
+test('an agent types whole lines, Tab indents, and Shift+Tab leaves where nothing is indented', async () => {
   const setText = (words: string, clear: boolean) =>
     page.evaluate(`probe.doSet('.editor-input', ${JSON.stringify(words)}, { clear: ${clear} })`);
   await edit({ text: 'old\nlines' });
@@ -384,6 +385,9 @@ test('an agent types whole lines, and Shift+Tab leaves where nothing is indented
   await setText('', true);
   await expectMarkdown('');
 
+  await press('Tab', 'a');
+  await expectMarkdown('\ta');
+  await press('Shift+Tab', 'Backspace');
   await type('- [ ] a');
   await expectMarkdown('- [ ] a');
   await press('Enter', 'Tab');
@@ -542,7 +546,8 @@ test('a text that would freeze the window is shown and edited as it is written',
   }
   await inspect('plain-editor');
 
-  await edit({ text: '**short**' });
+  await edit({ text: `**A chapter** ${'of a book '.repeat(50)}\n`.repeat(600) });
+  assert.equal(await text.locator('strong').count(), 600);
   await setMarkdown(texts[0]!);
   await expectEqual(() => text.inputValue(), texts[0]);
   await expectMarkdown(texts[0]!);

@@ -1,10 +1,13 @@
 import { $convertToMarkdownString, type MultilineElementTransformer } from '@lexical/markdown';
-import { $isElementNode, type ElementNode, type LexicalNode } from 'lexical';
+import { $isElementNode, $isParagraphNode, type ElementNode, type LexicalNode } from 'lexical';
 import { customMarkdownTransformers } from './markdown-forms';
 
 const BLOCK_FORMS = customMarkdownTransformers.filter(
   (form) => form.type === 'element' || form.type === 'multiline-element',
 );
+
+/** What stands before the mark of a list, a quote or a check item at the start of a line. */
+const BEFORE_BLOCK_MARK = /^[^\S\n]{0,100}(?:(?=[-+>]\s|\[[ x]?\]\s)|\d+(?=\.\s))/gim;
 
 /** Writes a document as markdown, and keeps the text of each paragraph: 2,000 lines would cost 20 ms a keystroke. */
 export class MarkdownWriter {
@@ -44,6 +47,9 @@ export class MarkdownWriter {
     let text = this.#textsByElement.get(element);
     if (text === undefined) {
       text = writeInline(element);
+      // A paragraph stays one when it is read again, and keeps its indentation as tabs.
+      if ($isParagraphNode(element))
+        text = '\t'.repeat(element.getIndent()) + text.replace(BEFORE_BLOCK_MARK, '$&\\');
       this.#textsByElement.set(element, text);
     }
     return text;
