@@ -8,7 +8,12 @@ import {
   notificationDeliverySchema,
   notificationRetractionSchema,
 } from '../../sdk/data/notifications/envelope';
-import { notificationLinkPrefix } from '../../sdk/data/notifications/notifications';
+import {
+  NOTIFICATION_BODY_MAX,
+  NOTIFICATION_TITLE_MAX,
+  notificationLinkPrefix,
+} from '../../sdk/data/notifications/notifications';
+import { withMentionNames } from '../../sdk/mentions/preview';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { deterministicPeerId, newid } from '../../sdk/util/ids';
 
@@ -30,17 +35,17 @@ const ONCE_ID_PREFIX = '000ntf00';
 const recipients = {
   recipientUserIds: z.array(z.string()).max(NOTIFY_MAX_RECIPIENTS).optional(),
 };
+/** What an app says, such as a long comment that mentions somebody, cut to what fits. */
+const shortText = (maxLength: number) =>
+  z.string().transform((text) => withMentionNames(text, maxLength));
 const notifySchema = notificationDeliverySchema
-  .pick({
-    level: true,
-    title: true,
-    body: true,
-    kind: true,
-    key: true,
-    link: true,
-    expiresAt: true,
+  .pick({ level: true, kind: true, key: true, link: true, expiresAt: true })
+  .extend({
+    ...recipients,
+    title: shortText(NOTIFICATION_TITLE_MAX).pipe(z.string().min(1)),
+    body: shortText(NOTIFICATION_BODY_MAX).optional(),
+    once: z.boolean().optional(),
   })
-  .extend({ ...recipients, once: z.boolean().optional() })
   .strip()
   .refine(({ once, key }) => !once || key, { path: ['once'], message: 'Needs a key' });
 const retractSchema = notificationRetractionSchema.pick({ key: true }).extend(recipients).strip();

@@ -13,13 +13,18 @@ const INLINE_MARK = /\*\*|__|~~|`/g;
 /** The words of a markdown text on one line, at most `max` characters long. */
 export function mentionPreviewText(text: string, max = MENTION_PREVIEW_MAX): string {
   // Cut first, so that a long document costs no more than a short one.
-  const unmarked = cutBetweenMentions(text, 4 * max)
-    .replace(mentionLinkRegex('g'), (_link, label: string) => unescapeMentionLabel(label))
-    .replace(mentionRegex(), (_token, _kind, name: string) => name.replaceAll('_', ' '))
+  const unmarked = withMentionNames(text, 4 * max)
     .replace(LINK_OR_IMAGE, '$1')
     .replace(CODE_FENCE, ' ')
     .replace(BLOCK_MARK, '')
     .replace(INLINE_MARK, '');
   const words = unescapeMentionLabel(unmarked).replace(/\s+/g, ' ').trim();
   return words.length > max ? `${cutText(words, max - 1).trimEnd()}…` : words;
+}
+
+/** At most the first `maxLength` characters of a text, with the names of what it mentions. */
+export function withMentionNames(text: string, maxLength: number): string {
+  return cutBetweenMentions(text, maxLength)
+    .replace(mentionLinkRegex('g'), (_link, label: string) => unescapeMentionLabel(label))
+    .replace(mentionRegex(), (_token, _kind, name: string) => name.replaceAll('_', ' '));
 }

@@ -232,7 +232,10 @@ test('on one device: refusals, paging, actions, and a summary that follows time 
   await assert.rejects(tools.actOnNotifications({ action: 'dismiss' }), /notificationIds or all/);
   assert.deepEqual(await rowsOf(peer), []);
 
-  await Promise.all(Array.from({ length: 250 }, () => tools.notify(hello)));
+  const comment = `[Ann \\[A.\\]](orvel://user/${newid()}): ${'long '.repeat(300)}`;
+  const long = { ...hello, body: comment };
+  await Promise.all(Array.from({ length: 250 }, () => tools.notify(long)));
+  assert.match((await rowsOf(peer))[0]?.body ?? '', /^Ann \[A\.\]: (long )+l?o?n?g?$/);
   const pagedIds = new Set<string>();
   for (let query = {}; ; ) {
     const { notifications } = await tools.listNotifications(query);
