@@ -5,7 +5,8 @@ import type { MarkdownEditorProps, RichTextEditor } from './rich-text-editor';
 declare function require(path: './rich-text-editor'): { RichTextEditor: typeof RichTextEditor };
 
 /**
- * A rich-text editor for the markdown in an observable, with lists, links and mentions.
+ * A rich-text editor for the markdown in an observable, with lists, links and mentions. It drops pictures that are
+ * pasted, and keeps headings and tables as plain lines.
  *
  * @example
  * <MarkdownEditor value={doc.qs.description} maxHeight={400} />

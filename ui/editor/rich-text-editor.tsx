@@ -30,7 +30,7 @@ import { ShiftTabPlugin } from './plugins/shift-tab-plugin';
 import { ToolbarPlugin, type TopRightControl } from './plugins/toolbar-plugin';
 
 export interface MarkdownEditorProps {
-  /** The editor reads it and writes it. A change from outside replaces the document. */
+  /** The editor reads it and writes it. A change from outside replaces the document, and moves the caret to its start. */
   value: MarkdownValue;
   /** The document's group, where mentioned records are looked for first. */
   groupId?: string;
