@@ -94,6 +94,7 @@ test('a package schedules only its own tools, and sees only its own schedules in
     [schedulerIn(bob.personal), {}, /Permission denied: package .* does not provide/],
     [schedulerIn(group, ''), {}, /only packages have schedules/],
     [own, { toolName: 'other' }, /does not provide tool 'other'/],
+    [own, { version: 2 }, /does not provide tool 'ring' of .* v2/],
     [own, { at: Date.now() + SCHEDULER_MAX_DELAY_MS + DAY_MS }, /at most 366 days/],
     [own, { payload: 'x'.repeat(2_000_000) }, /payload is too long/],
   ] as const) {
@@ -230,7 +231,9 @@ test("a reminder outlives its package's releases, also one that is just taking o
   const second = { ...definition, version: 2 };
   await publishPackage(personal, { definition: second }, (it) => payloads.push(it), packageId);
   await untilNoneLeft(personal);
-  assert.deepEqual(payloads, ['pill', 'pill']);
+  await schedulerIn(personal).schedule({ ...ring, at: Date.now(), payload: 'next' }); // still as version 1
+  await untilNoneLeft(personal);
+  assert.deepEqual(payloads, ['pill', 'pill', 'next']);
 });
 
 test('a schedule waits in silence for its package, and is forgotten a month after its time', async (t) => {

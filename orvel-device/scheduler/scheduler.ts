@@ -15,7 +15,7 @@ import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import { type Schedule, Schedules } from './schedules';
-import { hasTool, wakeTool } from './wake-tool';
+import { findVersion, wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
@@ -142,20 +142,13 @@ class Scheduler {
     await Promise.all([...this.#runsByScheduleId.values()].map(({ ended }) => ended));
   }
 
-  #assertOwnTool(
-    { packageId, dataContextId }: ScheduleOwner,
-    { contractId, version, toolName }: ScheduleRequest,
-  ): void {
+  #assertOwnTool({ packageId, dataContextId }: ScheduleOwner, request: ScheduleRequest): void {
     const loader = packageLoaderOf(chooseDataContext(this.#userContext, dataContextId));
-    const provided = loader.contractRegistry.getProviderDefinition(contractId, version, packageId);
-    if (!provided) {
-      throw new Error(
-        `Permission denied: package ${packageId} does not provide ${contractId} v${version}`,
-      );
-    }
-    if (!hasTool(loader, packageId, { contractId, version, toolName })) {
-      throw new Error(`Contract ${contractId} does not provide tool '${toolName}'`);
-    }
+    if (findVersion(loader, packageId, request) !== undefined) return;
+    const { contractId, version, toolName } = request;
+    throw new Error(
+      `Permission denied: package ${packageId} does not provide tool '${toolName}' of ${contractId} v${version}`,
+    );
   }
 
   async #assertHasRoom({ packageId, dataContextId }: ScheduleOwner, payload = ''): Promise<void> {

@@ -24,7 +24,9 @@ export async function wakeTool(userContext: UserContext, schedule: Schedule): Pr
   let endpoint: ContractProviderEndpoint | undefined;
   try {
     const dataContext = chooseDataContext(userContext, dataContextId);
-    const version = await findVersion(packageLoaderOf(dataContext), schedule);
+    const loader = packageLoaderOf(dataContext);
+    await loader.catalogReady; // by then the store's packages have loaded
+    const version = findVersion(loader, packageId, schedule) ?? schedule.version;
     const address = { contractId, version, dataContextId, providerPackageId: packageId };
     const { callerUserId = userId } = schedule;
     const caller = { callerUserId, localUserId: userId, callerPackageId: packageId };
@@ -52,31 +54,22 @@ export async function wakeTool(userContext: UserContext, schedule: Schedule): Pr
 
 type ToolName = Pick<Schedule, 'contractId' | 'version' | 'toolName'>;
 
-/** Whether the package has the tool. A contract's definition leaves out the private ones, as reminders mostly are. */
-export function hasTool(
+/** The contract's version that serves the package's tool: a release may have replaced the one that its code names. */
+export function findVersion(
   { contractRegistry, isolatedRuntime }: IPackageLoader,
   packageId: string,
   { contractId, version, toolName }: ToolName,
-): boolean {
-  const provided = contractRegistry.getProviderDefinition(contractId, version, packageId);
+): number | undefined {
   const { provides = [] } = isolatedRuntime?.getManifest?.(packageId) ?? {};
-  const served = findImplementation(provides, { contractId, version });
-  return [provided, served].some((each) => each?.tools.some(({ name }) => name === toolName));
-}
-
-/** A release may have replaced the contract's version since. Then the next one that has the tool serves. */
-async function findVersion(
-  loader: IPackageLoader,
-  { packageId, contractId, version, toolName }: Schedule,
-): Promise<number> {
-  await loader.catalogReady; // by then the store's packages have loaded
-  const later = loader.contractRegistry
+  const later = contractRegistry
     .getProvidedVersions(contractId, packageId)
     .filter((each) => each >= version);
-  const found = later.find((each) =>
-    hasTool(loader, packageId, { contractId, version: each, toolName }),
-  );
-  return found ?? version;
+  return later.find((each) => {
+    // The definition leaves out the private tools, as reminders mostly are.
+    const defined = contractRegistry.getProviderDefinition(contractId, each, packageId);
+    const served = findImplementation(provides, { contractId, version: each });
+    return [defined, served].some((one) => one?.tools.some(({ name }) => name === toolName));
+  });
 }
 
 async function hasLostWorker(userContext: UserContext, schedule: Schedule): Promise<boolean> {
