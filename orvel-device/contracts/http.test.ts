@@ -72,6 +72,10 @@ async function answer(request: IncomingMessage, response: ServerResponse) {
       .end(gzipSync(Buffer.alloc(HTTP_MAX_BODY_BYTES + 1)));
   }
   if (pathname === '/say') response.writeHead(status, { 'content-type': 'text/x-said' });
+  if (pathname === '/old') {
+    response.writeHead(200, { 'content-type': `text/csv; charset=${searchParams.get('charset')}` });
+    return response.end(Buffer.from('M\xfcller', 'latin1'));
+  }
   response.end(searchParams.get('text') ?? '');
 }
 
@@ -148,6 +152,12 @@ test('an answer is decoded as asked, and one outside 2xx is still an answer', as
   ] as const) {
     const response = await send(`/say?status=${status}&text=${text}`, { responseType });
     assert.deepEqual(response, { status, ok: status < 300, contentType: 'text/x-said', body });
+  }
+  for (const [charset, body] of [
+    ['ISO-8859-1', 'Müller'],
+    ['unheard-of', 'M\ufffdller'],
+  ]) {
+    assert.equal((await send(`/old?charset=${charset}`)).body, body);
   }
 });
 
