@@ -199,7 +199,7 @@ test('nothing is sent to a host, or for a caller, that is not declared', async (
     ['/', { method: 'TRACE' as never }, http, /Invalid request: method/],
     ['/', { method: 'PUT', body: 'x'.repeat(HTTP_MAX_BODY_BYTES + 1) }, http, /over the limit/],
     ['/', { credentialRef: 'other' }, http, /declares no credential "other"/],
-    ['/', { credentialRef: 'unset' }, http, new RegExp(`"${packageId}_token", which is not set`)],
+    ['/', { credentialRef: 'unset' }, http, new RegExp(`"${packageId}_token": enter it`)],
     ['/', { credentialRef: 'broken' }, http, /: Credential "broken" cannot be sent as a header$/],
   ] as const) {
     await assert.rejects(send(url, input, tools), refusal);

@@ -67,7 +67,7 @@ function secretReaderOf(dataContext: DataContext): SecretReader {
     if (!secret) return '';
     if (!(await mayUseSecret(dataContext, packageId, secret.variable))) {
       throw new Error(
-        `Permission denied: "${commonName}" is kept for another group's package of this id, or for none. For this group's, set the ${scope} variable "${groupsName}"`,
+        `Permission denied: "${commonName}" is kept for another group's package of this id, or for none. For this group's, set the ${scope} variable "${groupsName}" under Variables in Personal`,
       );
     }
     return secret.text;

@@ -87,7 +87,7 @@ export class PackageRequests {
     if (!secret) {
       const name = packageScopedPersistentVarName(packageId, secretVar);
       throw new Error(
-        `Credential "${ref}" needs the ${scope} variable "${name}", which is not set`,
+        `Credential "${ref}" needs the ${scope} variable "${name}": enter it under Variables in Personal, not in a group, whose members could copy it`,
       );
     }
     const value = format.split('{secret}').join(secret);
