@@ -11,7 +11,7 @@ import {
   queryDatabaseToolId,
   toolCatalogContractId,
 } from '../../sdk/system/ids';
-import { errorMessage } from '../../sdk/util/errors';
+import { errorMessage, resultOr } from '../../sdk/util/errors';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { CLI_AUTH_PATH, DB_ACCESS_IS_OFF } from '../../shared/cli-files';
 import { addCommand, withHost, withSession } from '../command';
@@ -133,13 +133,18 @@ async function runSignedOut(
 /** Reads the arguments, for "-" from standard input, which has more room and hides a secret. */
 async function readArguments(json = '{}'): Promise<Record<string, unknown>> {
   const given = json === '-' ? await text(process.stdin) : json;
-  try {
-    const args: unknown = JSON.parse(given);
-    if (isPlainObject(args)) return args;
-  } catch {
-    // The reader's own message quotes the text, which may hold a secret.
+  // The reader's own message quotes the text, which may hold a secret.
+  const args: unknown = resultOr(undefined, () => JSON.parse(given));
+  if (!isPlainObject(args)) {
+    throw new Error(`The arguments must be one JSON object, such as '{"name":"Team"}'.`);
   }
-  throw new Error(`The arguments must be one JSON object, such as '{"name":"Team"}'.`);
+  // It also takes the nearest number that it can hold.
+  const numbers = given.replace(/\\./g, '').replace(/"[^"]*"/g, '');
+  const changed = numbers
+    .match(/(?<![\d.])\d{16,}(?![\d.e])/gi)
+    ?.find((digits) => String(Number(digits)) !== digits);
+  if (changed) throw new Error(`${changed} has too many digits for a number. Make it a text.`);
+  return args;
 }
 
 /** The catalog falls back to a text search. What that finds is suggested, and never run. */
@@ -202,8 +207,7 @@ async function listTools(session: Session, query = '') {
   type Listing = { tools: ToolCatalogEntry[] };
   const { host, deviceId, groupId } = session;
   if (!deviceId) {
-    const input = { query, limit: MOST_LISTED };
-    const { tools } = await catalogOf(session).listTools(input);
+    const { tools } = await catalogOf(session).listTools({ query, limit: MOST_LISTED });
     return { tools, isComplete: tools.length < MOST_LISTED };
   }
   const limit = MOST_LISTED_BY_A_DEVICE;

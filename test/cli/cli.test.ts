@@ -99,6 +99,7 @@ test('bad input gives one clear error, and changes nothing', async () => {
     [[...run, 'purgeRemovedGroups', '{"groupId":""}'], /no "groupId"\. .*: groupIds, orphans/],
     [[...run, 'create-group', '{name'], /must be one JSON object/],
     [[...run, 'create-group', '["A"]'], /must be one JSON object/],
+    [[...run, 'create-group', '{"name":"\\"1","at":[9007199254740993]}'], /too many digits/],
     [[...run, 'create-group', '{"name":"A"}', '-c', newid()], /not available locally/],
     [[...run, 'create-group', '{"name":"A"}', '--device', ''], /need an id/],
     [[...run, 'create-group', '{"name":"A"}', ...onLaptop], /Tool target is local-only/],
