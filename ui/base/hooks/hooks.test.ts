@@ -6,6 +6,7 @@ import { inProcessTransportPair } from '../../../sdk/contracts/transports';
 import { observable, type Subscribable } from '../../../sdk/events/observable';
 import { captureErrors } from '../../../test/support/console';
 import { renderHook, settle } from '../../../test/support/dom';
+import { eventually } from '../../../test/support/eventually';
 import { useHostValue } from './use-host-value';
 import { useObservable, useObservableState } from './use-observable';
 import { useOnScreen } from './use-on-screen';
@@ -22,8 +23,10 @@ function heldCalls<Value>() {
     calls,
     call: (...args: unknown[]) =>
       new Promise<Value>((resolve, reject) => calls.push({ args, resolve, reject })),
-    answer: (index: number, value: Value) => settle(() => calls[index]!.resolve(value)),
-    fail: (index: number, failure: unknown) => settle(() => calls[index]!.reject(failure)),
+    answer: (index: number, value: Value) =>
+      eventually(() => settle(() => calls[index]!.resolve(value))),
+    fail: (index: number, failure: unknown) =>
+      eventually(() => settle(() => calls[index]!.reject(failure))),
   };
 }
 
@@ -166,7 +169,7 @@ test('useRows lists again when its subscription takes effect, and after a reconn
   await subscribing.answer(0, true);
   await answer(1, []);
   await tell('onReconnect');
-  assert.equal(calls.length, 3);
+  await eventually(() => assert.equal(calls.length, 3));
 });
 
 test('useTool shows the latest call only, tells of every call, and is silent after unmounting', async () => {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { DataFilter, QueryOptions } from '../../../sdk/orm/types';
 import { coalesce } from '../../../sdk/util/coalesce';
 import { toError } from '../../../sdk/util/errors';
+import { sleep } from '../../../sdk/util/timers';
 import { useLatest } from './use-latest';
 
 /** A table of the data layer, or of a host contract. */
@@ -48,8 +49,11 @@ export function useRows<Row>(
       clearTimeout(retry);
       try {
         subscription ??= subscribe();
+        const startedAt = performance.now();
         const rows = await table.list(query.current.filter, query.current.options);
         if (!isDisposed) setState({ rows: Array.isArray(rows) ? rows : [], loading: false });
+        // In a long table, each of many saves would else wait for a whole list.
+        await sleep(performance.now() - startedAt);
       } catch (failure) {
         if (isDisposed) return;
         setState(({ rows }) => ({ rows, loading: false, error: toError(failure) }));
