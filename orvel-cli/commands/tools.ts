@@ -140,10 +140,10 @@ async function readArguments(json = '{}'): Promise<Record<string, unknown>> {
   }
   // It also takes the nearest number that it can hold.
   const numbers = given.replace(/\\./g, '').replace(/"[^"]*"/g, '');
-  const changed = numbers
-    .match(/(?<![\d.])\d{16,}(?![\d.e])/gi)
-    ?.find((digits) => String(Number(digits)) !== digits);
-  if (changed) throw new Error(`${changed} has too many digits for a number. Make it a text.`);
+  for (const digits of numbers.match(/(?<![\d.])\d{16,}(?![\d.e])/gi) ?? []) {
+    if (String(Number(digits)) === digits) continue;
+    throw new Error(`${digits} has too many digits for a number. Make it a text.`);
+  }
   return args;
 }
 
