@@ -92,3 +92,20 @@ test('every path that they name is there', () => {
   );
   assert.deepEqual([paths.length > 10, missing], [true, []]);
 });
+
+test('the export has every row, also of a table that takes several answers, and the files', async () => {
+  await program.call('setDbAccessEnabled', true);
+  const file = await orvel.tool<{ fileId: string }>('save', {
+    name: 'a/b.txt',
+    bytes: btoa('hello'),
+  });
+  const script = /^mkdir orvel-export.*?(?=```)/ms.exec(guides.commandLine)?.[0] ?? '';
+  await shell(host, program.home, script.replace('LIMIT 5000', 'LIMIT 50'));
+  const read = (name: string) => readFileSync(join(program.home, 'orvel-export', name), 'utf8');
+  const tools = await orvel.json('db', 'query', 'SELECT toolId FROM Tools ORDER BY toolId');
+  const exported = read('Tools.csv')
+    .match(/^\w{25,}(?=,)/gm)
+    ?.map((toolId) => ({ toolId }));
+  assert.deepEqual([tools.length > 50, exported], [true, tools]);
+  assert.equal(read(`${file.fileId}-a-b.txt`), 'hello');
+});
