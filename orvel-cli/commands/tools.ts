@@ -136,7 +136,9 @@ async function readArguments(json = '{}'): Promise<Record<string, unknown>> {
   // The reader's own message quotes the text, which may hold a secret.
   const args: unknown = resultOr(undefined, () => JSON.parse(given));
   if (!isPlainObject(args)) {
-    throw new Error(`The arguments must be one JSON object, as '{"name":"A"}'. JSON has no NaN.`);
+    throw new Error(
+      `The arguments must be one JSON object, such as '{"name":"Team"}', and JSON has no NaN.`,
+    );
   }
   // It also takes the nearest number that it can hold.
   const numbers = given.replace(/\\./g, '').replace(/"[^"]*"/g, '');
