@@ -3,6 +3,7 @@ import {
   ORVEL_SERVICES_TOKEN_VAR,
 } from '../../sdk/data/settings/app-settings';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { isRecovered } from '../../sdk/identity/staged-key';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import { trackedRowsOf } from '../store/past-versions';
@@ -33,9 +34,7 @@ export async function refuseForeignKey(
 ): Promise<void> {
   const profile = await userContext.getMe();
   if (!profile?.publicKey) return; // new here
-  const staged = await credentialStore?.getStagedKey?.();
-  // Just recovered. Where no anchor was there to list the new key, anybody could have made it.
-  if (staged?.anchors?.length && staged.secretKey === keys.secretKey) return;
+  if (isRecovered(keys.secretKey, await credentialStore?.getStagedKey?.())) return;
   const { state } = await evaluatePresentedKey({
     dataContext: userContext.userDataContext,
     userId: profile.userId,

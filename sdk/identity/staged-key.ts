@@ -17,6 +17,11 @@ const stagedKeySchema = z.object({
  */
 export type StagedKey = z.infer<typeof stagedKeySchema>;
 
+/** Whether the key was just recovered. Where no anchor was there to list it, anybody could have made it. */
+export function isRecovered(secretKey: string, staged: StagedKey | undefined): boolean {
+  return staged?.secretKey === secretKey && !!staged.anchors?.length;
+}
+
 export function parseStagedKey(stored: string | undefined): StagedKey | undefined {
   return resultOr(undefined, () => stagedKeySchema.parse(JSON.parse(stored ?? '')));
 }

@@ -35,18 +35,28 @@ test('an identity outlives the process, and its database key outlives sign-out',
   assert.deepEqual(await restarted.getCredentialRecord(), { ...credentials, dbSecret });
   await restarted.clearUserIdAndSecretKey();
   assert.equal(await restarted.getUserId(), undefined);
-  assert.deepEqual([...keychain.secretsByAccount], [[DB_SECRET_ACCOUNT, dbSecret]]);
+  assert.equal(await keychain.get(DB_SECRET_ACCOUNT), dbSecret);
+  assert.ok(!JSON.stringify([...keychain.secretsByAccount]).includes('"secret"'));
+  const isOfAnother = (secretKey: string, dbKey = dbSecret) =>
+    restarted.isOfAnother({ userId, secretKey, dbSecret: dbKey });
+  assert.deepEqual(
+    await Promise.all([isOfAnother('secret'), isOfAnother('other'), isOfAnother('other', 'new')]),
+    [false, true, false],
+  );
+  const anchors = [{ type: 'https', url: 'https://ann.example' } as const];
+  await restarted.setStagedKey(userId, { secretKey: 'other', issuedAt: 'today', anchors });
+  assert.equal(await isOfAnother('other'), false);
 });
 
 test('a sign-in gets the key that opens what is there, and a fresh one only when none can', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const cases: [remembered: string, found: PersonalDbProbeResult, expected: string][] = [
     ['', 'none', 'fresh'],
-    ['kept', 'none', 'kept'],
+    ['kept', 'none', 'fresh'],
     ['kept', { opensWith: 'kept' }, 'kept'],
     ['kept', { opensWith: LEGACY }, LEGACY],
     [LEGACY, { opensWith: LEGACY }, LEGACY],
-    ['kept', 'stale', 'kept'],
+    ['kept', 'stale', 'fresh'],
     ['', 'stale', 'fresh'],
   ];
   for (const [remembered, found, expected] of cases) {

@@ -95,6 +95,11 @@ export class CredentialStore {
     return this.#change(() => this.#stored.rememberDbSecret(record));
   }
 
+  /** Whether the last who signed out with this database key had another secret key, and has not recovered since. */
+  isOfAnother(record: CredentialRecord): Promise<boolean> {
+    return this.#serializeAuthMutation(() => this.#stored.isOfAnother(record));
+  }
+
   getStagedKey(userId: string): Promise<StagedKey | undefined> {
     return this.#serializeAuthMutation(async () =>
       this.#stored.isMutable ? this.#stored.readStagedKey(userId) : undefined,

@@ -29,17 +29,15 @@ export async function recordForSignIn(
   const legacy = legacyDbSecret(secretKey);
   if (!hooks) return withKey(legacy);
 
-  const allRemembered = await stored.rememberedDbSecrets(userId);
-  const remembered = allRemembered.at(-1);
-  const found = hooks.probe(userId, [...new Set([...allRemembered, legacy])]);
-  // The probe sees the personal store only. Group stores may remain under the remembered key.
-  if (found === 'none') return withKey(remembered ?? newDbSecret());
-  if (found !== 'stale') return withKey(found.opensWith);
-
-  const moved = hooks.setAside(userId);
-  console.warn(
-    `Database files for user ${userId} do not open with the key being installed (the key was rotated elsewhere); set aside ${moved.length} file(s) and starting fresh`,
-  );
-  // Goes on with the remembered key: were it replaced, nobody could ever open the old files again.
-  return withKey(remembered ?? newDbSecret());
+  const remembered = await stored.rememberedDbSecrets(userId);
+  const found = hooks.probe(userId, [...new Set([...remembered, legacy])]);
+  if (typeof found === 'object') return withKey(found.opensWith);
+  if (found === 'stale') {
+    const moved = hooks.setAside(userId);
+    console.warn(
+      `Database files for user ${userId} do not open with the key being installed (the key was rotated elsewhere); set aside ${moved.length} file(s) and starting fresh`,
+    );
+  }
+  // Never a remembered one: whoever signs in may not be its owner, and could put the files back that it opens.
+  return withKey(newDbSecret());
 }

@@ -1,5 +1,6 @@
 import type { Rotation } from '../../orvel-device/identity/rewrap';
 import { decryptData, encryptData } from '../../sdk/crypto/boxes';
+import { hashValue } from '../../sdk/crypto/hashes';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import {
   type CredentialRecord,
@@ -7,7 +8,7 @@ import {
   parseCredentialRecord,
   serializeCredentialRecord,
 } from '../../sdk/identity/credential-record';
-import { parseStagedKey, type StagedKey } from '../../sdk/identity/staged-key';
+import { isRecovered, parseStagedKey, type StagedKey } from '../../sdk/identity/staged-key';
 import { takeIdentity } from '../base/identity-environment';
 import type { Keychain } from './keychain';
 
@@ -16,9 +17,11 @@ const TRIAL_ACCOUNT = 'Orvel Trial';
 /** The names under which a user's database keys are kept. Mostly there is only the first, which has no number. */
 const dbSecretAccount = (userId: string, index: number) =>
   `Orvel DB Secret ${userId}${index > 0 ? ` ${index + 1}` : ''}`;
+const ownerAccount = ({ dbSecret }: CredentialRecord) => `Orvel Owner ${hashValue(dbSecret)}`;
 const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
 const keyBeforeAccount = (secretKey: string) =>
   `Orvel Key Before ${hydrateKeys(secretKey).publicKey}`;
+const ownerMark = ({ secretKey, dbSecret }: CredentialRecord) => hashValue(secretKey + dbSecret);
 
 /** Keeps the credential record in the keychain, unless the environment brought one. */
 export class StoredRecord {
@@ -68,9 +71,19 @@ export class StoredRecord {
 
   async delete(): Promise<void> {
     const record = await this.read();
-    if (record) await this.rememberDbSecret(record); // the record may hold a secret that was never remembered apart
+    if (record) {
+      await this.rememberDbSecret(record); // the record may hold a secret that was never remembered apart
+      await this.#keychain.set(ownerAccount(record), ownerMark(record));
+    }
     await this.#keychain.delete(RECORD_ACCOUNT);
     this.#cached = undefined;
+  }
+
+  /** Whether the last who signed out with this database key had another secret key, and has not recovered since. */
+  async isOfAnother(record: CredentialRecord): Promise<boolean> {
+    const mark = await this.#keychain.get(ownerAccount(record));
+    if (!mark || mark === ownerMark(record)) return false;
+    return !isRecovered(record.secretKey, await this.readStagedKey(record.userId));
   }
 
   /** Keeps a replaced key, sealed for the new one. Once the new one is signed out, nobody can open it. */

@@ -28,11 +28,13 @@ const fileNamesWith = (id: string) => readdirSync(dbsFolder()).filter((name) => 
 
 test('the probe tells a missing store from a lost key, and finds the right one', async () => {
   const userId = newid();
-  await openTestDatabase({ userId, groupId: newid() });
+  writeFileSync(storeFilePath(userId), ''); // which any key opens
   assert.equal(probePersonalDb(userId, [TEST_DB_SECRET]), 'none');
+  const found = () => probePersonalDb(userId, [newDbSecret(), TEST_DB_SECRET]);
+  await openTestDatabase({ userId, groupId: newid() });
+  assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
   (await openTestDatabase({ userId })).close();
   assert.equal(probePersonalDb(userId, [newDbSecret(), '']), 'stale');
-  const found = () => probePersonalDb(userId, [newDbSecret(), TEST_DB_SECRET]);
   assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
   // Without its first page, a file looks as if the key were wrong.
   writeFileSync(storeFilePath(userId), 'spoilt'.repeat(1000));

@@ -125,11 +125,12 @@ export function localAccountIds(): string[] {
   return [...new Set(userIds)];
 }
 
-/** The paths of the user's databases, but for empty ones, which any key opens. */
+/** The paths of the user's databases, the personal store first, but for empty ones, which any key opens. */
 export function databasePathsOf(userId: string): string[] {
-  return filesOfUser(userId).flatMap(({ path }) =>
-    path.endsWith('.sqlite') && statSync(path).size > 0 ? path : [],
-  );
+  const personalPath = storeFilePath(userId);
+  return filesOfUser(userId)
+    .flatMap(({ path }) => (path.endsWith('.sqlite') && statSync(path).size > 0 ? path : []))
+    .sort((a, b) => Number(b === personalPath) - Number(a === personalPath));
 }
 
 /** Whether the personal store is missing or empty, although the user has had others here. */

@@ -104,16 +104,19 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
 async function bootAfterSignIn(record: CredentialRecord, onKeyProven: () => Promise<void>) {
   const { userId, dbSecret } = record;
   const files = userDatabaseFiles(userId, () => dbSecret);
+  const isDamaged = await isDatabaseDamaged(storeFilePath(userId), dbSecret);
+  // Without a profile, the other stores would open to anybody's key.
+  const hasNoProfile = isDamaged || hasLostPersonalStore(userId);
+  if (hasNoProfile && (await credentialStore.isOfAnother(record))) throw new ForeignKeyError(false);
   await credentialStore.rememberDbSecret(record);
-  if (await isDatabaseDamaged(storeFilePath(userId), dbSecret)) {
+  if (isDamaged) {
     logger.warn(`The personal store is damaged, and has been set aside as ${files.setAside({})}`);
   }
   await initializeRuntime(record, onKeyProven).catch(async (error) => {
     const isUnused = error instanceof ForeignKeyError && error.isStoreUnused;
     if (!isUnused || files.list().length > 1) throw error;
-    files.setAside({}); // a wrong key has made this store, which would keep out the right one for ever
-    const hasLostStore = () => false; // nothing was in it
-    await initializeRuntime(record, onKeyProven, hasLostStore);
+    setAsideUserDatabases(userId); // a wrong key has made them, and would keep out the right one for ever
+    await initializeRuntime(record, onKeyProven, () => false); // nothing was in it
   });
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
 import { callRegistry } from '../../orvel-device/identity/service-anchor';
@@ -142,6 +143,33 @@ test('a wrong key that has opened an empty account does not keep out the right o
   await host.restartBy(() => host.identity.signOut());
   const signIn = host.identity.signIn({ userId: ada.userId, secretKey: bob.keys.secretKey });
   await assert.rejects(signIn, /does not belong/);
+});
+
+test("a made-up key opens nothing that a sign-out has left, however its files are moved, nor keeps out their owner's", async (t) => {
+  const [ada, eve] = [newUser(), newUser()];
+  const host = await Host.start(t, {}, ada);
+  const signIn = ({ keys: { secretKey } }: typeof ada) =>
+    host.identity.signIn({ userId: ada.userId, secretKey });
+  const groupId = await host.call('createGroup', 'Hers');
+  await host.restartBy(() => host.identity.signOut());
+  await host.backUp();
+  const folder = join(host.program.home, 'orvel', 'data', 'dbs');
+  rmSync(folder, { recursive: true });
+  await host.restart();
+  await signIn(eve);
+  await host.putBackupBack();
+  await assert.rejects(host.identity.getSession(), /does not open/);
+  await host.restartBy(() => host.identity.signOut());
+  await signIn(ada);
+  await host.restartBy(() => host.identity.signOut());
+
+  await host.program.stop();
+  const names = readdirSync(folder).filter((name) => name.includes('_personal.sqlite'));
+  for (const name of names) rmSync(join(folder, name));
+  await host.restart();
+  await assert.rejects(signIn(eve), /does not belong/);
+  await signIn(ada);
+  await eventually(() => host.call('restoreGroup', groupId));
 });
 
 test('whoever has lost every device gets the account back as docs/recovery.md says', async (t) => {
