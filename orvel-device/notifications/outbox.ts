@@ -18,7 +18,7 @@ import type { Courier } from './courier';
 import { findMember, type Member } from './members';
 import { type NotificationRecord, parseRecord } from './records';
 
-const KEPT_MS = 7 * 86_400_000;
+const KEPT_MS = 30 * 86_400_000; // people are away for weeks
 
 const outboxEntrySchema = z.object({
   outboxId: zodPeerId,
