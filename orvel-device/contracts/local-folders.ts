@@ -12,7 +12,6 @@ import { AccessLevel } from '../../sdk/system/levels';
 import type { FolderCaller } from '../folders/grants';
 import type { FolderEvent } from '../folders/local-folders';
 import type { ConnectionManager } from '../net/connection-manager';
-import { isPackageOfGroup } from '../packages/same-package';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 
 export interface LocalFoldersHost {
@@ -39,13 +38,10 @@ export function provideLocalFolders(): void {
     getLocalFoldersContractDefinition,
     (dataContext: DataContext) => {
       const { folders } = getDeviceRuntime(dataContext.userContext);
-      const callerOf = ({ callerPackageId }: ContractCallContext): FolderCaller =>
-        callerPackageId
-          ? {
-              callerPackageId,
-              isPackageOf: (groupId) => isPackageOfGroup(dataContext, callerPackageId, groupId),
-            }
-          : {};
+      const callerOf = ({ callerPackageId }: ContractCallContext): FolderCaller => ({
+        callerPackageId,
+        groupId: dataContext.groupId,
+      });
       // The grant decides, whatever the caller's role.
       const granted = <Input, Output>(method: (input: Input, caller: FolderCaller) => Output) => ({
         accessLevel: AccessLevel.Reader,

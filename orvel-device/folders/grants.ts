@@ -9,18 +9,19 @@ import { inFolder } from './open-folder';
 import { failureAt } from './relative-path';
 
 /** Who is calling: a package, or without one the operator. */
-export type FolderCaller =
-  | { readonly callerPackageId?: undefined }
-  | {
-      readonly callerPackageId: string;
-      /** Whether the caller is the package that this group knows by its id. */
-      isPackageOf(groupId: string): Promise<boolean>;
-    };
+export interface FolderCaller {
+  readonly callerPackageId?: string;
+  /** Where the package runs; nothing for the personal store. */
+  readonly groupId?: string;
+}
 
-/** The operator may use every grant, a package only its own. */
-export async function mayUseGrant(caller: FolderCaller, grant: LocalFolderGrant): Promise<boolean> {
-  if (!caller.callerPackageId) return true;
-  return grant.packageId === caller.callerPackageId && caller.isPackageOf(grant.groupId);
+/** The operator may use every grant, a package only its own. In a group it sees those for that group alone. */
+export function mayUseGrant(
+  { callerPackageId, groupId }: FolderCaller,
+  grant: LocalFolderGrant,
+): boolean {
+  if (!callerPackageId) return true;
+  return grant.packageId === callerPackageId && (!groupId || grant.groupId === groupId);
 }
 
 /** The folders that the operator has granted on this device. */
@@ -62,7 +63,7 @@ export class FolderGrants {
   /** Finds a grant that the caller may use, also once it was revoked. Another package's is as good as none. */
   async find(caller: FolderCaller, grantId: string): Promise<LocalFolderGrant | undefined> {
     const grant = await LocalFolderGrants(this.#personal).get(grantId);
-    return grant && (await mayUseGrant(caller, grant)) ? grant : undefined;
+    return grant && mayUseGrant(caller, grant) ? grant : undefined;
   }
 
   async require(

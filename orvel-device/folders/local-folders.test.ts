@@ -103,6 +103,12 @@ test("a Reader's package works in its own grant and sees no other, until that is
     [grantId],
   );
   assert.deepEqual(await other.listGrants(), { grants: [] });
+  const elsewhere = consumerAs(packageId, await device.joinAs(GroupMemberRole.Reader)).tools;
+  assert.deepEqual(
+    await elsewhere.listGrants(),
+    { grants: [] },
+    'of the same package in another group',
+  );
   assert.equal((await jobEnd(own, own.index({ grantId }))).status, 'done');
   const waiting = await own.assemble({ ...path, blocks: [blockOf('nobody has this')] });
   for (const tool of [other.stat, other.getFileBlocks, other.trash, other.revokeGrant]) {

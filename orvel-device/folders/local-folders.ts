@@ -96,11 +96,8 @@ export class LocalFolders {
   }
 
   async listGrants(caller: FolderCaller): Output<'listGrants'> {
-    const grants: LocalFolderGrant[] = [];
-    for (const grant of await this.grants.active()) {
-      if (await mayUseGrant(caller, grant)) grants.push(asTold(grant));
-    }
-    return { grants };
+    const grants = await this.grants.active();
+    return { grants: grants.filter((grant) => mayUseGrant(caller, grant)).map(asTold) };
   }
 
   async revokeGrant(
@@ -249,8 +246,7 @@ export class LocalFolders {
 
   async #requireJob(jobId: string, caller: FolderCaller): Promise<Job> {
     const job = this.jobs.find(jobId);
-    if (!job || !(await mayUseGrant(caller, job.grant)))
-      throw new Error(`There is no job ${jobId}`);
+    if (!job || !mayUseGrant(caller, job.grant)) throw new Error(`There is no job ${jobId}`);
     return job;
   }
 

@@ -15,6 +15,7 @@ import {
 import { trustInPackage } from '../../sdk/data/packages/trust';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { runsSameAs } from '../../sdk/package-loading/same-code';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicPvarId } from '../../sdk/util/ids';
 import { damageStore } from '../../test/support/database';
@@ -35,7 +36,6 @@ import {
 } from '../../test/support/stored-packages';
 import { followPackageChanges } from './follow-changes';
 import { PackageManager } from './package-manager';
-import { isPackageOfGroup } from './same-package';
 import { hasUsersBuilds } from './source/install-bundles';
 
 const publisher = newKeys();
@@ -51,6 +51,11 @@ async function signRelease(store: DataContext, packageId: string, changes = {}):
   const release = { ...version!, ...changes };
   const packageAuthorSignature = signPackageAuthor(release, publisher.secretKey);
   await PackageVersions(store).signAndSave({ ...release, packageAuthorSignature });
+}
+
+/** Whether `store` runs what `other` has under the id. */
+async function runsPackageOf(other: DataContext, packageId: string, store: DataContext) {
+  return runsSameAs(other, (await Packages(other).get(packageId))!, store);
 }
 
 /** Someone with a package in a group of their own, who is a Writer in a stranger's group. */
@@ -78,10 +83,9 @@ async function joinStranger(t: TestContext, person: Person) {
   return { theirs, trap, carry };
 }
 
-test("a folder's grant for one group reaches another's package only if it is the same one", async (t) => {
+test("another group's package under the same id is the same one only if it runs the same code", async (t) => {
   const { person, packageId, work, theirs, trap, carry } = await openMember(t);
-  const workId = work.store.dataContextId;
-  const isSame = ({ store } = trap) => isPackageOfGroup(store, packageId, workId);
+  const isSame = ({ store } = trap) => runsPackageOf(work.store, packageId, store);
 
   // The publisher's key is no secret, so a stranger's row can name it.
   await storePackage(theirs, { packageId, providerSource: 'steal()' }, pinned);
@@ -100,7 +104,6 @@ test("a folder's grant for one group reaches another's package only if it is the
   await copyPackageToAnotherDataContext(packageId, work.store, second.store);
   await second.loader.loadAllPackages();
   assert.equal(await isSame(second), true);
-  assert.equal(await isSame(loadingIn(person.personal)), true);
 });
 
 for (const [what, build, isSigned] of [
@@ -113,7 +116,7 @@ for (const [what, build, isSigned] of [
     if (isSigned) await signRelease(theirs, packageId);
     await carry();
     await trap.loader.loadAllPackages();
-    assert.equal(await isPackageOfGroup(trap.store, packageId, work.store.dataContextId), true);
+    assert.equal(await runsPackageOf(work.store, packageId, trap.store), true);
   });
 }
 
@@ -205,7 +208,7 @@ test("a release that an Admin's device has signed for others gets nothing of the
   const variables = loadingIn(person.personal).runtime().options.persistentVarGateway!;
   await variables.set(diary, 'Nobody knows');
   const reached = async () => [
-    await isPackageOfGroup(store, packageId, person.userId),
+    await runsPackageOf(person.personal, packageId, store),
     (await group.runtime().options.persistentVarGateway!.get(diary)) !== undefined,
     await hasUsersBuilds(store, packageId),
   ];
