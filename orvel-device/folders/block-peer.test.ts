@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import type { DeviceLink } from '../net/device-link';
 import { Assembly, type AssemblyServices } from './assembly';
 import { BlockPeer, HAVE_CALL } from './block-peer';
@@ -26,6 +27,24 @@ test('of whatever a device answers, only the right bytes are taken', async () =>
     for await (const sent of peer.pull('group', blocks, () => true, signal))
       if (sent) taken.push(String(sent.bytes));
     assert.deepEqual(taken, expected);
+  }
+});
+
+test('small files are asked for side by side, large ones one after another', async () => {
+  for (const [size, expected] of [
+    [9, 16],
+    [1e6, 1],
+  ] as const) {
+    let waiting = 0;
+    const emit = () => new Promise(() => waiting++);
+    const peer = new BlockPeer({ isOpen: true, connection: { emit } } as unknown as DeviceLink);
+    for (const digit of '0123456789abcdef') {
+      void peer
+        .pull('group', [{ hash: digit, size }], () => true, new AbortController().signal)
+        .next();
+    }
+    await setImmediate();
+    assert.equal(waiting, expected);
   }
 });
 

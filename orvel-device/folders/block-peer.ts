@@ -16,11 +16,13 @@ export const GET_CALL = 'blocks.get';
 
 /** The bytes that are asked for at once. An answer has to arrive within the link's time limit. */
 const BYTES_PER_REQUEST = 4 * 1024 * 1024;
+/** Calls for no more go side by side, in 16 lines: a long way would else hold up thousands of small files one by one. */
+const SMALL_REQUEST_BYTES = 64 * 1024;
 
 /** A connected device, as one to ask for blocks. */
 export class BlockPeer {
   readonly #link: DeviceLink;
-  /** Makes one call after another: the device answers one at a time, and those waiting there would run out of time. */
+  /** Large calls go one after another: the device answers one at a time, and those waiting there would run out of time. */
   readonly #calls = new KeyedQueue();
 
   constructor(link: DeviceLink) {
@@ -74,7 +76,9 @@ export class BlockPeer {
     signal: AbortSignal,
   ): Promise<unknown[] | undefined> {
     const request = { groupId, hashes: blocks.map(({ hash }) => hash) };
-    const call = this.#calls.run(name, () =>
+    const byteCount = blocks.reduce((sum, { size }) => sum + size, 0);
+    const line = byteCount <= SMALL_REQUEST_BYTES ? name + request.hashes[0]?.[0] : name;
+    const call = this.#calls.run(line, () =>
       signal.aborted || !this.#link.isOpen ? undefined : this.#link.connection.emit(name, request),
     );
     const answer = await unlessAborted(
