@@ -258,10 +258,11 @@ export class HostChunkStorage implements ChunkStore {
   }
 }
 
-async function assertRoomIn(folder: string): Promise<void> {
+/** Fails for a disk that so many bytes more would fill. */
+export async function assertRoomIn(folder: string, byteCount = 0): Promise<void> {
   const { blocks, bavail, bsize } = await statfs(folder);
   const isUnknown = blocks === 0; // as on some network drives
-  if (isUnknown || bavail * bsize >= ROOM_LEFT_BYTES) return;
+  if (isUnknown || bavail * bsize >= byteCount + ROOM_LEFT_BYTES) return;
   throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
 }
 

@@ -12,6 +12,7 @@ import type {
 } from '../../sdk/contracts/system/local-folders-shape';
 import type { LocalFolderBlock, LocalFolderGrant } from '../../sdk/data/packages/local-folders';
 import { batchesOf } from '../../sdk/util/batches';
+import { assertRoomIn } from '../files/host-chunk-storage';
 import type { BlockExchange } from './block-exchange';
 import type { BlockIndex } from './block-index';
 import { blockHashOf, isBlock } from './blocks';
@@ -101,6 +102,9 @@ export class Assembly {
 
   /** Asks again and again: the device that has a block may be connecting, or still indexing. */
   async #fill(file: FileHandle): Promise<void> {
+    const missing = [...this.#missingByKey.values()];
+    const missingBytes = missing.reduce((sum, { size, offsets }) => sum + size * offsets.length, 0);
+    await assertRoomIn(this.#grant.absolutePath, missingBytes);
     let progressAt = performance.now();
     for (let retryMs = FIRST_RETRY_MS; ; retryMs = Math.min(2 * retryMs, LAST_RETRY_MS)) {
       const missingBefore = this.#missingByKey.size;
@@ -163,6 +167,7 @@ export class Assembly {
   }
 
   async #write(file: FileHandle, block: MissingBlock, bytes: Uint8Array): Promise<void> {
+    await assertRoomIn(this.#grant.absolutePath); // many files at once may each have had room
     for (const offset of block.offsets) {
       this.#job.signal.throwIfAborted();
       for (let written = 0; written < bytes.length; ) {

@@ -466,6 +466,24 @@ test('an assemble that lacks a block leaves the file alone, and the next goes on
   assert.equal(textAt('file'), 'early late');
 });
 
+test('a file for which the disk has no room is not begun', async (t) => {
+  const source = await grant({ plan: 'plan' });
+  await indexed(source.grantId);
+  const { root, grantId } = await grant({ file: 'old' });
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const bavail = 32 * 1024 * 1024; // what is left for others
+  t.mock.method(fs.promises, 'statfs', async () => ({ blocks: bavail, bavail, bsize: 1 }));
+  syncBuiltinESMExports();
+  const blocks = [blockOf('plan')];
+  const { error } = await jobEnd(folders, folders.assemble({ grantId, relPath: 'file', blocks }));
+  assert.match(error ?? '', /The disk is full/);
+  const sizes = filesUnder(root).map((path) => statSync(join(root, path)).size);
+  assert.deepEqual(sizes.sort(), [0, 3]);
+});
+
 test('nothing that is moved over or trashed is lost before its day is purged', async () => {
   const dayBefore = (days: number) =>
     new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10);
