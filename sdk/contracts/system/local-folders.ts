@@ -131,7 +131,7 @@ function jobTools(): ContractTool[] {
   return [
     tool(
       'index',
-      'Start a host job that splits files into content-defined blocks and hashes them into the local block index. Needs a readwrite grant.',
+      'Start a host job that splits files into content-defined blocks and hashes them into the local block index. One that cannot be read fails the job, once all others are indexed. Needs a readwrite grant.',
       {
         inputs: {
           ...grantId,
@@ -216,13 +216,17 @@ function changingTools(): ContractTool[] {
         },
       },
     ),
-    tool('purgeTrash', 'Delete trash entries older than the given number of days.', {
-      inputs: {
-        ...grantId,
-        'olderThanDays: number': 'Delete trash dated strictly before this many days ago.',
+    tool(
+      'purgeTrash',
+      'Delete trash entries older than the given number of days. Until then, the trash also keeps every file that was replaced.',
+      {
+        inputs: {
+          ...grantId,
+          'olderThanDays: number': 'Delete trash dated strictly before this many days ago.',
+        },
+        outputs: { 'removed: number': 'The trash entries removed.' },
       },
-      outputs: { 'removed: number': 'The trash entries removed.' },
-    }),
+    ),
   ];
 }
 
