@@ -1,3 +1,4 @@
+import { FILE_COLLECTION_GRACE_MS } from '../../sdk/data/files/limits';
 import type { SqlParams } from '../../sdk/orm/types';
 
 /** An open, encrypted SQLite file. Only the host knows the driver. */
@@ -43,6 +44,13 @@ const SCHEMA = [
     PRIMARY KEY (hash, storeId, sourceId)) WITHOUT ROWID`,
 ];
 
+/** Earlier versions noted since when a chunk had been free, not when it may go. The trigger follows by itself. */
+const RENAMING = [
+  'ALTER TABLE ReleasedChunks RENAME TO LeftoverChunks',
+  'ALTER TABLE LeftoverChunks RENAME COLUMN since TO dueAt',
+  `UPDATE LeftoverChunks SET dueAt = dueAt + ${FILE_COLLECTION_GRACE_MS}`,
+];
+
 /** The file that holds an account's chunks, and what the collector remembers. Opened on first use. */
 export class ChunkDatabase {
   readonly #options: ChunkDatabaseOptions;
@@ -84,7 +92,10 @@ export class ChunkDatabase {
   #connect(key: string): ChunkConnection {
     const connection = this.#options.openDatabase(this.#options.dbPath, key);
     try {
-      if (!connection.get('SELECT 1 FROM sqlite_master', [])) build(connection);
+      const has = (table: string) =>
+        connection.get('SELECT 1 FROM sqlite_master WHERE name = ?', [table]);
+      if (!has('Chunks')) build(connection);
+      if (has('ReleasedChunks')) takeOver(connection);
       return connection;
     } catch (error) {
       connection.close();
@@ -97,7 +108,20 @@ function build(connection: ChunkConnection): void {
   // Freed chunks go back to the disk at once: a later VACUUM would have to copy every other one.
   connection.run('PRAGMA auto_vacuum = FULL', []);
   connection.run('VACUUM', []);
+  runAll(connection, SCHEMA);
+}
+
+/** On a full disk, or in a damaged file, this fails: what is there can be read all the same. */
+function takeOver(connection: ChunkConnection): void {
+  try {
+    runAll(connection, RENAMING);
+  } catch (error) {
+    console.warn('Could not take over the file store of an earlier version:', error);
+  }
+}
+
+function runAll(connection: ChunkConnection, statements: readonly string[]): void {
   connection.runInTransaction(() => {
-    for (const sql of SCHEMA) connection.run(sql, []);
+    for (const sql of statements) connection.run(sql, []);
   });
 }

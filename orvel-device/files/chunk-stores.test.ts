@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import type { ChunkStore } from '../../sdk/data/files/chunk-store';
+import { FILE_COLLECTION_GRACE_MS } from '../../sdk/data/files/limits';
 import { MemoryChunkStore } from '../../sdk/data/files/memory-chunk-store';
 import { contentOf, testChunkStorage } from '../../test/support/files';
 
@@ -64,3 +65,22 @@ for (const [name, makeStore] of Object.entries(makersByName)) {
     });
   });
 }
+
+test('a file of an earlier version is taken over, and chunks that were free there wait out their week', async () => {
+  const storage = testChunkStorage(() => 0);
+  await storage.put('a', Uint8Array.of(1), true);
+  const earlier = await storage.database.open();
+  earlier.run('ALTER TABLE LeftoverChunks RENAME COLUMN dueAt TO since', []);
+  earlier.run('ALTER TABLE LeftoverChunks RENAME TO ReleasedChunks', []);
+  earlier.run('CREATE VIEW LeftoverChunks AS SELECT 1', []); // in the way, so that it can't be taken over yet
+  storage.database.close();
+  assert.deepEqual(await storage.get('a'), Uint8Array.of(1));
+  (await storage.database.open()).run('DROP VIEW LeftoverChunks', []);
+  storage.database.close();
+
+  await storage.put('b', Uint8Array.of(1), true);
+  assert.deepEqual(await storage.leftovers.dueBy(0), ['b']);
+  assert.deepEqual(await storage.leftovers.dueBy(FILE_COLLECTION_GRACE_MS), ['b', 'a']);
+  await storage.delete(['a'], 1);
+  await storage.put('a', Uint8Array.of(1), true);
+});

@@ -14,7 +14,7 @@ export class DisuseLog {
   }
 
   async unusedSince(storeId: string, fileIds: readonly string[]): Promise<Map<string, number>> {
-    const rows = await this.#all<{ fileId: string; since: number }>(
+    const rows = (await this.#database.open()).all<{ fileId: string; since: number }>(
       `SELECT fileId, since FROM UnusedFiles WHERE storeId = ? AND fileId ${IN_LIST}`,
       [storeId, JSON.stringify(fileIds)],
     );
@@ -47,10 +47,6 @@ export class DisuseLog {
       await this.#run('UPDATE UnusedFiles SET since = since + ?', [passedMs]);
     }
     await this.#run('INSERT OR REPLACE INTO UnusedFiles VALUES (?, ?, ?)', [storeId, fileId, now]);
-  }
-
-  async #all<Result>(sql: string, params: SqlParams = []): Promise<Result[]> {
-    return (await this.#database.open()).all(sql, params);
   }
 
   async #run(sql: string, params: SqlParams): Promise<void> {

@@ -120,26 +120,18 @@ export class HostChunkStorage implements ChunkStore {
 
   /** Deletes at once. An asynchronous call must have opened the database before. */
   deleteSync(hashes: readonly string[], storedBefore: number): ChunkTotals {
-    return totalsOf(
-      this.database
-        .opened()
-        .all(`DELETE FROM Chunks WHERE ${LISTED_AND_OLD} RETURNING size`, [
-          JSON.stringify(hashes),
-          storedBefore,
-        ]),
-    );
+    return this.#totals(`DELETE ${LISTED_AND_OLD} RETURNING size`, hashes, storedBefore);
   }
 
   /** Measures what `deleteSync` would free. */
   measureSync(hashes: readonly string[], storedBefore: number): ChunkTotals {
-    return totalsOf(
-      this.database
-        .opened()
-        .all(`SELECT size FROM Chunks WHERE ${LISTED_AND_OLD}`, [
-          JSON.stringify(hashes),
-          storedBefore,
-        ]),
-    );
+    return this.#totals(`SELECT size ${LISTED_AND_OLD}`, hashes, storedBefore);
+  }
+
+  #totals(sql: string, hashes: readonly string[], storedBefore: number): ChunkTotals {
+    const params = [JSON.stringify(hashes), storedBefore];
+    const chunks = this.database.opened().all<{ size: number }>(sql, params);
+    return { count: chunks.length, bytes: chunks.reduce((sum, { size }) => sum + size, 0) };
   }
 
   async list({
@@ -266,8 +258,4 @@ export async function assertRoomIn(folder: string, byteCount = 0): Promise<void>
   throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' });
 }
 
-const LISTED_AND_OLD = `hash ${IN_LIST} AND storedAt < ?`;
-
-function totalsOf(chunks: readonly { size: number }[]): ChunkTotals {
-  return { count: chunks.length, bytes: chunks.reduce((sum, { size }) => sum + size, 0) };
-}
+const LISTED_AND_OLD = `FROM Chunks WHERE hash ${IN_LIST} AND storedAt < ?`;
