@@ -96,7 +96,8 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
 }
 
 function $replaceDocument(editor: LexicalEditor, markdown: string): void {
-  $convertFromMarkdownString(markdown, customMarkdownTransformers, undefined, true, false);
+  const lines = markdown.replace(/\r\n?/g, '\n'); // no mark would end a code block of Windows
+  $convertFromMarkdownString(lines, customMarkdownTransformers, undefined, true, false);
   $forgetIdleCaret(editor);
 }
 
