@@ -21,7 +21,7 @@ import { registerWritableBlocks } from './writable-blocks';
 /** An observable text. An absent one counts as empty. */
 export type MarkdownValue = ((markdown: string) => unknown) &
   Subscribable<string | null | undefined> & {
-    /** Takes a text that was only read, and is now in the editor's own spelling. */
+    /** Takes a text that was only read, and is now in the editor's own spelling. Absent, that is written like an edit. */
     restate?(markdown: string): unknown;
   };
 
@@ -45,7 +45,7 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
     let hasRefused = false;
 
     function read(isFirst: boolean): void {
-      const markdown = markdownObs() ?? '';
+      const markdown = (markdownObs() ?? '').replace(/\r\n?/g, '\n'); // else Windows's code has no end
       if (markdown === lastExchanged.current || hasRefused) return;
       if (!isQuickToRead(markdown)) {
         hasRefused = true;
@@ -96,8 +96,7 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
 }
 
 function $replaceDocument(editor: LexicalEditor, markdown: string): void {
-  const lines = markdown.replace(/\r\n?/g, '\n'); // no mark would end a code block of Windows
-  $convertFromMarkdownString(lines, customMarkdownTransformers, undefined, true, false);
+  $convertFromMarkdownString(markdown, customMarkdownTransformers, undefined, true, false);
   $forgetIdleCaret(editor);
 }
 

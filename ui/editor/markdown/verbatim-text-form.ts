@@ -13,8 +13,6 @@ import { WEB_ADDRESS } from '../addresses';
 const VERBATIM = new RegExp(`${WEB_ADDRESS.source}|${mentionRegex().source}`, 'g');
 /** The library escapes these when it writes a text. */
 const FORMAT_MARK = /[*_`~]/g;
-/** Within a word it marks nothing, and an escape would break `[[IMG_1.png]]` and `#to_do` for other programs. */
-const ESCAPE_IN_WORD = /(?<=[\p{L}\p{N}])\\(?=_[\p{L}\p{N}])/gu;
 /** The library takes these for escapes when it reads a text, but writes them as they are. */
 const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~])|&(?=#(?:\d+|x[\da-f]+);)/gi;
 /** Code that needs a space at each end: its marks would join the fence, or its spaces be taken for padding. */
@@ -46,7 +44,8 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
     let written = write(escapeText(node, text));
     for (const part of verbatimParts)
       written = written.replace(part.replace(FORMAT_MARK, '\\$&'), () => part);
-    return written.replace(ESCAPE_IN_WORD, '');
+    // Within a word, an escape only breaks `[[IMG_1.png]]` and `#to_do` for other programs.
+    return written.replace(/(?<=[\p{L}\p{N}])\\(?=_[\p{L}\p{N}])/gu, '');
   },
 };
 
