@@ -59,9 +59,10 @@ async function assertWholeHistory(revisions: readonly string[]): Promise<void> {
 
 /** Stores the pack's objects and moves no ref. Fails while those that they are deltas of are missing. */
 export function storePack(bytes: Uint8Array): Promise<unknown> {
-  // Earlier pushes were bundles: a header, then the pack.
-  const start = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).indexOf('PACK');
-  return run(['index-pack', '--stdin', '--fix-thin'], bytes.subarray(Math.max(start, 0)));
+  const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  // Earlier pushes were bundles: "# v2 git bundle", lines that quote commits, an empty one, then the pack.
+  const start = buffer.toString('latin1', 0, 1) === '#' ? buffer.indexOf('\n\n') + 2 : 0;
+  return run(['index-pack', '--stdin', '--fix-thin'], buffer.subarray(start));
 }
 
 function git(args: readonly string[], inputLines: readonly string[] = []): Promise<string> {
