@@ -161,6 +161,18 @@ test('useRows lists again after a failure, without being asked', async (t) => {
   assert.deepEqual([hook.current.rows, hook.current.error], [['a'], undefined]);
 });
 
+test('useRows shows a change soon after a list that had to wait, as on a computer that slept', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { table, calls, answer, tell } = heldTable();
+  await renderHook(useRows<string>, table);
+  const now = performance.now() + 3_600_000;
+  t.mock.method(performance, 'now', () => now);
+  await answer(0, []);
+  await tell('onChange');
+  await settle(() => t.mock.timers.tick(1000));
+  assert.equal(calls.length, 2);
+});
+
 test('useRows lists again when its subscription takes effect, and after a reconnection', async () => {
   const subscribing = heldCalls<boolean>();
   const { table, calls, answer, tell } = heldTable(subscribing.call());

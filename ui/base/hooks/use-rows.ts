@@ -52,8 +52,9 @@ export function useRows<Row>(
         const startedAt = performance.now();
         const rows = await table.list(query.current.filter, query.current.options);
         if (!isDisposed) setState({ rows: Array.isArray(rows) ? rows : [], loading: false });
-        // In a long table, each of many saves would else wait for a whole list.
-        await sleep(performance.now() - startedAt);
+        // In a long table, each of many saves would else wait for a whole list. A list that took longer than a second
+        // may only have waited for its app to start.
+        await sleep(Math.min(performance.now() - startedAt, 1000));
       } catch (failure) {
         if (isDisposed) return;
         setState(({ rows }) => ({ rows, loading: false, error: toError(failure) }));
