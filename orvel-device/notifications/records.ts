@@ -16,6 +16,7 @@ import {
 import { withMentionNames } from '../../sdk/mentions/preview';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { deterministicPeerId, newid } from '../../sdk/util/ids';
+import { cutText } from '../../sdk/util/text';
 
 /** What travels from one member to another. */
 export type NotificationRecord = NotificationDelivery | NotificationRetraction;
@@ -35,9 +36,9 @@ const ONCE_ID_PREFIX = '000ntf00';
 const recipients = {
   recipientUserIds: z.array(z.string()).max(NOTIFY_MAX_RECIPIENTS).optional(),
 };
-/** What an app says, such as a long comment that mentions somebody, cut to what fits. */
+/** What an app says, such as a long comment that mentions somebody, cut to what fits once the names are in. */
 const shortText = (maxLength: number) =>
-  z.string().transform((text) => withMentionNames(text, maxLength));
+  z.string().transform((text) => cutText(withMentionNames(text, maxLength), maxLength));
 const notifySchema = notificationDeliverySchema
   .pick({ level: true, kind: true, key: true, link: true, expiresAt: true })
   .extend({

@@ -12,8 +12,7 @@ const INLINE_MARK = /\*\*|__|~~|`/g;
 
 /** The words of a markdown text on one line, at most `max` characters long. */
 export function mentionPreviewText(text: string, max = MENTION_PREVIEW_MAX): string {
-  // Cut first, so that a long document costs no more than a short one.
-  const unmarked = withMentionNames(text, 4 * max)
+  const unmarked = withMentionNames(text, max)
     .replace(LINK_OR_IMAGE, '$1')
     .replace(CODE_FENCE, ' ')
     .replace(BLOCK_MARK, '')
@@ -22,9 +21,10 @@ export function mentionPreviewText(text: string, max = MENTION_PREVIEW_MAX): str
   return words.length > max ? `${cutText(words, max - 1).trimEnd()}…` : words;
 }
 
-/** At most the first `maxLength` characters of a text, with the names of what it mentions. */
-export function withMentionNames(text: string, maxLength: number): string {
-  return cutBetweenMentions(text, maxLength)
+/** A text with the names of what it mentions, of which no more than the first `max` characters will be shown. */
+export function withMentionNames(text: string, max: number): string {
+  // Cut first, so that a long document costs no more than a short one.
+  return cutBetweenMentions(text, 4 * max)
     .replace(mentionLinkRegex('g'), (_link, label: string) => unescapeMentionLabel(label))
     .replace(mentionRegex(), (_token, _kind, name: string) => name.replaceAll('_', ' '));
 }

@@ -235,7 +235,7 @@ test('on one device: refusals, paging, actions, and a summary that follows time 
   const comment = `[Ann \\[A.\\]](orvel://user/${newid()}): ${'long '.repeat(300)}`;
   const long = { ...hello, body: comment };
   await Promise.all(Array.from({ length: 250 }, () => tools.notify(long)));
-  assert.match((await rowsOf(peer))[0]?.body ?? '', /^Ann \[A\.\]: (long )+l?o?n?g?$/);
+  assert.equal((await rowsOf(peer))[0]?.body, `Ann [A.]: ${'long '.repeat(198)}`);
   const pagedIds = new Set<string>();
   for (let query = {}; ; ) {
     const { notifications } = await tools.listNotifications(query);
