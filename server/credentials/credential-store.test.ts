@@ -4,7 +4,7 @@ import { newKeys } from '../../sdk/crypto/keys';
 import { legacyDbSecret } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
 import { MemoryKeychain } from '../../test/support/keyring';
-import type { PersonalDbProbeResult } from '../database/probe';
+import type { DatabaseProbeResult } from '../database/probe';
 import { CredentialStore } from './credential-store';
 
 const userId = newid();
@@ -50,7 +50,7 @@ test('an identity outlives the process, and its database key outlives sign-out',
 
 test('a sign-in gets the key that opens what is there, and a fresh one only when none can', async (t) => {
   t.mock.method(console, 'warn', () => {});
-  const cases: [remembered: string, found: PersonalDbProbeResult, expected: string][] = [
+  const cases: [remembered: string, found: DatabaseProbeResult, expected: string][] = [
     ['', 'none', 'fresh'],
     ['kept', 'none', 'fresh'],
     ['kept', { opensWith: 'kept' }, 'kept'],
@@ -98,7 +98,7 @@ test('a failing keychain or probe stores no record, and the next attempt works',
   });
   await assert.rejects(store.setUserIdAndSecretKey(userId, 'secret'), /Locked/);
   set.mock.restore();
-  const probe = t.mock.fn((): PersonalDbProbeResult => 'none');
+  const probe = t.mock.fn((): DatabaseProbeResult => 'none');
   probe.mock.mockImplementationOnce(() => assert.fail('Busy'));
   store.setExistingDatabaseHooks({ probe, setAside: () => assert.fail() });
   await assert.rejects(store.setUserIdAndSecretKey(userId, 'secret'), /Busy/);

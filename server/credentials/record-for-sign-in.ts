@@ -3,7 +3,7 @@ import {
   legacyDbSecret,
   newDbSecret,
 } from '../../sdk/identity/credential-record';
-import type { PersonalDbProbeResult } from '../database/probe';
+import type { DatabaseProbeResult } from '../database/probe';
 import type { StoredRecord } from './stored-record';
 
 export interface Credentials {
@@ -12,7 +12,7 @@ export interface Credentials {
 }
 
 export interface ExistingDatabaseHooks {
-  probe(userId: string, candidateDbSecrets: string[]): PersonalDbProbeResult;
+  probe(userId: string, candidateDbSecrets: string[]): DatabaseProbeResult;
   /** Answers the new paths of the user's files. */
   setAside(userId: string): string[];
 }

@@ -79,7 +79,6 @@ export class StoredRecord {
     this.#cached = undefined;
   }
 
-  /** Whether the last who signed out with this database key had another secret key, and has not recovered since. */
   async isOfAnother(record: CredentialRecord): Promise<boolean> {
     const mark = await this.#keychain.get(ownerAccount(record));
     if (!mark || mark === ownerMark(record)) return false;

@@ -4,12 +4,12 @@ import { storeFilePath } from './paths';
 import { databasePathsOf } from './user-files';
 
 /** "none": the user has no databases here. "stale": they have, and none of the keys opens any. */
-export type PersonalDbProbeResult = 'none' | 'stale' | { opensWith: string };
+export type DatabaseProbeResult = 'none' | 'stale' | { opensWith: string };
 
-export function probePersonalDb(
+export function probeUserDatabases(
   userId: string,
   candidateKeys: readonly string[],
-): PersonalDbProbeResult {
+): DatabaseProbeResult {
   assertWritable(storeFilePath(userId));
   // The key is tried on every file: one that has lost its first page looks as if the key were wrong.
   const paths = databasePathsOf(userId);

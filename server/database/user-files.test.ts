@@ -14,7 +14,7 @@ import {
   migrationRecordPath,
   storeFilePath,
 } from './paths';
-import { probePersonalDb } from './probe';
+import { probeUserDatabases } from './probe';
 import {
   hasLostPersonalStore,
   localAccountIds,
@@ -29,12 +29,12 @@ const fileNamesWith = (id: string) => readdirSync(dbsFolder()).filter((name) => 
 test('the probe tells a missing store from a lost key, and finds the right one', async () => {
   const userId = newid();
   writeFileSync(storeFilePath(userId), ''); // which any key opens
-  assert.equal(probePersonalDb(userId, [TEST_DB_SECRET]), 'none');
-  const found = () => probePersonalDb(userId, [newDbSecret(), TEST_DB_SECRET]);
+  assert.equal(probeUserDatabases(userId, [TEST_DB_SECRET]), 'none');
+  const found = () => probeUserDatabases(userId, [newDbSecret(), TEST_DB_SECRET]);
   await openTestDatabase({ userId, groupId: newid() });
   assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
   (await openTestDatabase({ userId })).close();
-  assert.equal(probePersonalDb(userId, [newDbSecret(), '']), 'stale');
+  assert.equal(probeUserDatabases(userId, [newDbSecret(), '']), 'stale');
   assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
   // Without its first page, a file looks as if the key were wrong.
   writeFileSync(storeFilePath(userId), 'spoilt'.repeat(1000));
@@ -50,7 +50,7 @@ test('a store that its key opens is searched for damage to its end', async () =>
   assert.equal(await isDatabaseDamaged(path, TEST_DB_SECRET), false);
   const bytes = readFileSync(path);
   writeFileSync(path, bytes.fill('spoilt', bytes.length - 100));
-  assert.deepEqual(probePersonalDb(userId, [TEST_DB_SECRET]), { opensWith: TEST_DB_SECRET });
+  assert.deepEqual(probeUserDatabases(userId, [TEST_DB_SECRET]), { opensWith: TEST_DB_SECRET });
   assert.equal(await isDatabaseDamaged(path, TEST_DB_SECRET), true);
 });
 
@@ -69,7 +69,7 @@ test('a locked store is a failure, not a lost key', () => {
   const userId = newid();
   const holder = openForWriting(storeFilePath(userId), TEST_DB_SECRET);
   holder.exec('PRAGMA locking_mode = EXCLUSIVE; CREATE TABLE Notes (title)');
-  assert.throws(() => probePersonalDb(userId, [TEST_DB_SECRET]), { code: 'SQLITE_BUSY' });
+  assert.throws(() => probeUserDatabases(userId, [TEST_DB_SECRET]), { code: 'SQLITE_BUSY' });
   holder.close();
 });
 

@@ -26,7 +26,7 @@ import { DBServer } from '../database/db-server';
 import { openForWriting } from '../database/encrypted-file';
 import { noticingDamage } from '../database/known-damage';
 import { dbsFolder, storeFilePath } from '../database/paths';
-import { probePersonalDb } from '../database/probe';
+import { probeUserDatabases } from '../database/probe';
 import { doInit, initializeDesktopRuntimeForPairing, signInWithCredentials } from './boot';
 import { resolveLocalContractVariable } from './contract-variables';
 
@@ -63,7 +63,7 @@ test("somebody else's key opens nobody's account, typed or paired, and is never 
   ann.close();
   const { userId, keys } = ann;
   await credentialStore.rememberDbSecret({ userId, ...keys, dbSecret });
-  credentialStore.setExistingDatabaseHooks({ probe: probePersonalDb, setAside: () => [] });
+  credentialStore.setExistingDatabaseHooks({ probe: probeUserDatabases, setAside: () => [] });
   const stored = t.mock.method(credentialStore, 'setUserIdAndSecretKey');
   const { secretKey } = newKeys();
   const signIn = () => signInWithCredentials(userId, secretKey);

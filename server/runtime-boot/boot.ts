@@ -29,7 +29,7 @@ import {
   isWrongKeyError,
 } from '../database/known-damage';
 import { dbsFolder, storeFilePath } from '../database/paths';
-import { probePersonalDb } from '../database/probe';
+import { probeUserDatabases } from '../database/probe';
 import {
   hasLostPersonalStore,
   setAsideUserDatabases,
@@ -53,7 +53,7 @@ let pendingBoot: Promise<void> | undefined;
 /** Wires the host's hooks, and boots in the background when the keychain holds a user. */
 export function startRuntimeHost(): void {
   credentialStore.setExistingDatabaseHooks({
-    probe: probePersonalDb,
+    probe: probeUserDatabases,
     setAside: setAsideUserDatabases,
   });
   setupConsoleLogsProxy('host');
