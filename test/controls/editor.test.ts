@@ -491,7 +491,7 @@ test('the view shows mentions as chips, and sends only web links to the host', a
 
 test('the view breaks lines where the editor does, unless a text was wrapped for a file', async () => {
   const content =
-    'one\ntwo\\\n- item\n  more\n\tin it\nafter\n> quote\nend\n````\n```\n- x\ny\\\n````\n\n\t**שלום**\\\n!';
+    'one\ntwo\\\n- item\n  more\n\tin it\nafter\n> quote\n\tend\n````\n```\n- x\ny\\\n````\n\n\t**שלום**\\\n!';
   const blocks = () => page.locator('.markdown > *').allInnerTexts();
   await show('View', { content });
   await expectEqual(blocks, [

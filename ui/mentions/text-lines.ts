@@ -11,14 +11,14 @@ interface MarkdownNode {
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})([^`]*)$/;
 const BLOCK_START = /^\s*(?:>|(?:[-*+]|\d{1,9}[.)])\s)/;
-const PLAIN_START = /^\S/;
 const TABS_AT_START = /^\t+/;
 
 /** Puts an empty line below each list and quote, where the text goes on. Elsewhere, first tabs are text. */
 export function endBlocksWithTheirLines(markdown: string): string {
   const lines: string[] = [];
   let openFence = '';
-  let isInBlock = false;
+  /** Matches a line that is no longer of the list or quote above. An indented one goes on with a list. */
+  let blockEnd: RegExp | undefined;
   for (const line of markdown.split('\n')) {
     const [, fence = '', info = ''] = FENCE.exec(line) ?? [];
     if (openFence) {
@@ -26,14 +26,14 @@ export function endBlocksWithTheirLines(markdown: string): string {
       if (fence.startsWith(openFence) && !info.trim()) openFence = '';
     } else if (fence) {
       openFence = fence;
-      isInBlock = false;
+      blockEnd = undefined;
     } else if (BLOCK_START.test(line)) {
-      isInBlock = true;
-    } else if (PLAIN_START.test(line) && isInBlock) {
+      blockEnd = line.trimStart().startsWith('>') ? /\S/ : /^\S/;
+    } else if (blockEnd?.test(line)) {
       lines.push('');
-      isInBlock = false;
+      blockEnd = undefined;
     }
-    const isText = !openFence && !isInBlock;
+    const isText = !openFence && !blockEnd;
     lines.push(isText ? line.replace(TABS_AT_START, (tabs) => '&#9;'.repeat(tabs.length)) : line);
   }
   return lines.join('\n');
