@@ -149,6 +149,7 @@ test('variables are parted by who made them, a name is taken once, and only text
   await app.link('hasShownWelcomeModal').click();
   await app.see('This boolean value is read-only here');
   assert.equal(await app.field('Value:').inputValue(), 'true');
+  assert.ok(await app.page.getByRole('checkbox', { name: 'Is Secret:' }).isDisabled());
 
   const row = {
     persistentVarId: newid(),

@@ -46,7 +46,11 @@ function VariableEditor({ doc }: { doc: EditableDoc<PersistentVarRow> }) {
         {/* biome-ignore lint/a11y/noLabelWithoutControl: `Checkbox` is its control */}
         <label className="d-flex align-items-center gap-2 small fw-semibold">
           Is Secret:
-          <Checkbox className="form-check-input fs-6 mt-0" checked={doc.qs.isSecret} />
+          <Checkbox
+            className="form-check-input fs-6 mt-0"
+            checked={doc.qs.isSecret}
+            disabled={!doc.userCreated} // a program's own variable would hold the encrypted text
+          />
         </label>
       </div>
       <VariableValue doc={doc} />
