@@ -39,15 +39,25 @@ export class Ledger {
     for (const change of disk.allSync<Change>(sql)) this.#changesById.set(change.changeId, change);
   }
 
-  /** Forgets what no disk has any more: it went with a restored backup, or was written again. */
+  /**
+   * Forgets what no disk has any more: it went with a restored backup, or was written again with a new date. Forgets
+   * also what that had replaced, if it is gone too: beside the new date, it could seem to be the later one.
+   */
   keepOnly(disks: readonly DBServer[], mayBeGone: (change: Change) => boolean): void {
     const sql = 'SELECT 1 FROM ChangeTrackingV2 WHERE changeId = ?';
     const begun = disks.filter((disk) =>
       disk.getSync("SELECT 1 FROM sqlite_master WHERE name = 'ChangeTrackingV2'"),
     );
-    for (const [changeId, change] of this.#changesById) {
-      if (mayBeGone(change) && !begun.some((disk) => disk.getSync(sql, [changeId]))) {
-        this.#changesById.delete(changeId);
+    const changes = [...this.#changesById.values()];
+    const isGone = ({ changeId }: Change) => !begun.some((disk) => disk.getSync(sql, [changeId]));
+    for (const gone of changes.filter((change) => mayBeGone(change) && isGone(change))) {
+      const wasReplaced = ({ tableName, recordId, path, createdAt }: Change) =>
+        tableName === gone.tableName &&
+        recordId === gone.recordId &&
+        ['/', path].includes(gone.path) &&
+        createdAt <= gone.createdAt;
+      for (const change of changes.filter((one) => wasReplaced(one) && isGone(one))) {
+        this.#changesById.delete(change.changeId);
       }
     }
   }
