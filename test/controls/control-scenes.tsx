@@ -144,6 +144,7 @@ export function Board() {
   const [items, setItems] = useState(() =>
     FRUITS.map((fruit, index) => ({ ...fruit, sortOrder: 300 - 100 * index, column: 'Left' })),
   );
+  probe.act = (deletedId) => setItems(items.filter(({ id }) => id !== deletedId));
   return (
     <div className="hstack gap-2 align-items-start">
       {['Left', 'Right'].map((column) => (

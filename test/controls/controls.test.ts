@@ -243,7 +243,12 @@ test('a history opens at its newest item, grows upwards, and takes a new item at
 
 test('a sortable list is reordered by dragging and by keys, and hands items to a list that takes them', async () => {
   const itemsOf = (name: string) => find('list', name).getByRole('listitem');
-  async function drag(name: string, target: Locator, hasArrived: () => Promise<boolean>) {
+  async function drag(
+    name: string,
+    target: Locator,
+    hasArrived: () => Promise<boolean>,
+    amidThat?: () => Promise<unknown>,
+  ) {
     await find('button', `Move ${name}`).hover();
     await page.mouse.down();
     const { x, y, height } = (await target.boundingBox())!;
@@ -252,6 +257,7 @@ test('a sortable list is reordered by dragging and by keys, and hands items to a
       await page.mouse.move(x + 30 + (jitter++ % 2), y + height / 2);
       return hasArrived();
     }, true);
+    await amidThat?.();
     await page.mouse.up();
   }
   await show('Board');
@@ -269,6 +275,16 @@ test('a sortable list is reordered by dragging and by keys, and hands items to a
   await drag('Banana', find('list', 'Right'), async () => (await itemsOf('Right').count()) === 1);
   await expectTexts(itemsOf('Left'), 'Apricot', 'Grape', 'Apple');
   await expectTexts(itemsOf('Right'), 'Banana');
+
+  // Somebody else deletes the first one meanwhile.
+  await drag(
+    'Grape',
+    page.locator('#apple'),
+    async () => (await itemsOf('Left').nth(2).textContent()) === 'Grape',
+    () => page.evaluate('probe.act("apricot")'),
+  );
+  await expectTold([150], [50], [-10_000], [-20_000]);
+  await expectTexts(itemsOf('Left'), 'Apple', 'Grape');
 });
 
 test('the grid sorts by several columns, and holds its order while it is edited', async () => {

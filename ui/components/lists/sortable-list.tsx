@@ -8,10 +8,11 @@ import {
   useRef,
   useState,
 } from 'react';
-import Sortable, { type SortableEvent } from 'sortablejs';
+import Sortable from 'sortablejs';
 import type { Subscribable } from '../../../sdk/events/observable';
 import { useLatest } from '../../base/hooks/use-latest';
 import { useLiveValue } from '../../base/hooks/use-live-value';
+import { dragEvents, endDragging, putBack, useAsBeforeDrag } from './dragging';
 import { inSortOrder, type SortableItem, sortOrderAt } from './sort-order';
 
 export interface SortableListProps<Item extends SortableItem> {
@@ -53,7 +54,8 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
   const [, renderAgain] = useReducer((count: number) => count + 1, 0);
   const container = useRef<HTMLDivElement>(null);
   const isAscending = props.sortDirection === 'asc';
-  const items = inSortOrder(useLiveValue(props.items).value, isAscending);
+  const latestItems = useLiveValue(props.items).value;
+  const items = useAsBeforeDrag(inSortOrder(latestItems, isAscending));
   const sortHandle = props.dragHandleClassName ?? `sort-handle-${listId}`;
   const group = props.listsGroup ?? listId;
 
@@ -63,7 +65,8 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
       props.onAdd?.(itemId, sortOrderAt(position, items, isAscending));
     },
     move(from: number, to: number): void {
-      const item = items[from];
+      // Somebody else may have changed it during the drag, or deleted it.
+      const item = latestItems.find(({ id }) => id === items[from]?.id);
       if (!item || !items[to]) return;
       const others = items.toSpliced(from, 1);
       item.sortOrder = sortOrderAt(to, others, isAscending);
@@ -78,6 +81,7 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
     const sortable = Sortable.create(list, {
       handle,
       animation: ANIMATION_MS,
+      ...dragEvents,
       group: { name: group, put: () => latest.current.acceptsItems && [group] },
       onUpdate(drop) {
         putBack(drop);
@@ -102,7 +106,7 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
     list.addEventListener('keydown', moveByArrow);
     return () => {
       list.removeEventListener('keydown', moveByArrow);
-      sortable.destroy();
+      endDragging(sortable);
     };
   }, [group, sortHandle, latest]);
 
@@ -118,10 +122,4 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
       ))}
     </div>
   );
-}
-
-/** Undoes what dragging did to the page: React must find its elements where it left them. */
-export function putBack({ item, from, oldIndex = 0 }: SortableEvent): void {
-  item.remove();
-  from.insertBefore(item, from.children[oldIndex] ?? null);
 }

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import Sortable from 'sortablejs';
 import { useLatest } from '../../base/hooks/use-latest';
-import { putBack } from '../../components/lists/sortable-list';
+import { dragEvents, endDragging, putBack, useAsBeforeDrag } from '../../components/lists/dragging';
 import type { SectionName } from './home-sections';
 
 export interface AppGridProps {
@@ -16,6 +16,7 @@ export function AppGrid({ section, label, onMove, children }: AppGridProps) {
   const grid = useRef<HTMLUListElement>(null);
   const latestOnMove = useLatest(onMove);
   const isSortable = onMove !== undefined;
+  const drawn = useAsBeforeDrag(children);
 
   useEffect(() => {
     if (!isSortable || !grid.current) return;
@@ -24,6 +25,7 @@ export function AppGrid({ section, label, onMove, children }: AppGridProps) {
       filter: '.orvel-app-edit-badge',
       preventOnFilter: false,
       animation: 150,
+      ...dragEvents,
       // A finger that moves at once means to scroll.
       delay: 150,
       delayOnTouchOnly: true,
@@ -32,7 +34,7 @@ export function AppGrid({ section, label, onMove, children }: AppGridProps) {
         latestOnMove.current?.(drop.oldIndex ?? 0, drop.newIndex ?? 0);
       },
     });
-    return () => sortable.destroy();
+    return () => endDragging(sortable);
   }, [isSortable, latestOnMove]);
 
   return (
@@ -41,7 +43,7 @@ export function AppGrid({ section, label, onMove, children }: AppGridProps) {
       className={`orvel-apps-grid orvel-apps-grid-${section} list-unstyled mb-0`}
       aria-label={label}
     >
-      {children}
+      {drawn}
     </ul>
   );
 }
