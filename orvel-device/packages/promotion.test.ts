@@ -162,7 +162,10 @@ test('a build that a reload refuses is not released either', async (t) => {
   const kind = fieldOf('kind', { enumValues: ['a'] });
   for (const [build, reason] of [
     [{ bundle: 'broken' }, /is not an isolated package artifact/],
-    [{ tables: tablesWith(2, kind) }, /has rows without "kind", so that field needs a default/],
+    [
+      { tables: tablesWith(2, kind) },
+      /may have rows without "kind", so that field needs a default/,
+    ],
   ] as const) {
     const dev = { ...build, version: '1.1.0', versionTag: 'dev' };
     const version = await storeVersion(store, packageId, dev);

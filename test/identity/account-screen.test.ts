@@ -233,8 +233,9 @@ test('a device whose key was rotated elsewhere offers to sign out, and asks firs
   await world.openSession(other.identity, userId);
   const { newPublicKey } = await other.identity.rotateKey();
 
-  await ada.goTo('identity/account'); // it asks the anchors
-  await ada.reload();
+  await ada.goTo('identity/account');
+  await ada.reload(); // it asks the anchors
+  await card(ada, 'Signing key').see(/This device holds an old key/);
   await ada.goTo('identity/people');
   await ada.see('This device must be paired again');
   await ada.button('Open').click();

@@ -136,11 +136,11 @@ export function whyRowsAreLost(
     }
     const hasIds = earlier && !earlier.optional && hasSameType(earlier, field);
     if (type === FieldType.id && !isArray && isRequired(field) && !hasIds) {
-      return `has rows without an id in "${name}", so that field must be optional`;
+      return `may have rows without an id in "${name}", so that field must be optional`;
     }
     if (!running) continue;
     if (isRequired(field) && !known.some(isRequired) && !acceptsEmptyValue(field)) {
-      return `has rows without "${name}", so that field needs a default or must be optional`;
+      return `may have rows without "${name}", so that field needs a default or must be optional`;
     }
     if (known.length > 0 && !known.some((each) => hasItsChoices(field, each))) {
       return `may have rows with another "${name}", so it must keep all its choices`;
