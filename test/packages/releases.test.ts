@@ -149,7 +149,7 @@ async function playHistory(random: SeededRandom): Promise<void> {
           releases.push(release);
           await storeVersion(stores[0]!.dataContext, table.packageId, buildWithTable(release));
         };
-        await refusable(publish(), /key can't change|has rows/);
+        await refusable(publish(), /key can't change|(has|have) rows/);
       },
       () => refusable(run(device, pick(releases)), /downgrade/),
       () => refusable(write(device), /downgrade/),
