@@ -552,3 +552,21 @@ test('callers and subscribers of an old version carry on when a new one also imp
   await newCaller.ctx('emitContractEvent', contractId, 2, 'rang', 'twice');
   await eventually(() => assert.deepEqual(oldCaller.heard, ['twice']));
 });
+
+test('subscribers of a version that a release has replaced hear the next one', async () => {
+  const persistentVar = { scope: 'user', name: 'volume', defaultValue: 1 } as const;
+  const old = guestPackage({
+    tools: { ctx: contextTool },
+    contract: {
+      events: [{ name: 'rang', description: '', payloadFields: [] }],
+      observables: [{ ...described, name: 'volume', valueType: 'number', persistentVar }],
+    },
+  });
+  const subscriber = await isolate.load(old);
+  for (const member of ['event rang', 'observable volume']) await subscriber.follow(member);
+  const tools = { ctx: contextTool };
+  const next = await isolate.load(guestPackage({ after: old, tools, contract: { version: 2 } }));
+  await next.ctx('emitContractEvent', old.contractId, 2, 'rang', 'once');
+  await next.ctx('setOwnedPersistentVar', 'user', 'volume', 7);
+  await eventually(() => assert.deepEqual(subscriber.heard, ['once', 7]));
+});

@@ -1,4 +1,5 @@
 import { keyOfContract } from '../../sdk/contracts/contract-key';
+import { findServingVersion } from '../../sdk/contracts/registry/serving-version';
 import type { ContractMemberKind, ContractVersion } from '../../sdk/contracts/types';
 import type { IsolatedProvidedContract } from '../../sdk/package-runtime/artifact/types';
 import { Listeners } from '../../sdk/util/listeners';
@@ -57,7 +58,7 @@ export class PackageFeeds {
   ): void {
     for (const { address, listeners } of [...this.#feedsByKey.values()]) {
       const isSameMember = address.member === member && address.name === name;
-      if (isSameMember && build.implementationOf(address) === contract) listeners.notify(value);
+      if (isSameMember && contractBehind(build, address) === contract) listeners.notify(value);
     }
   }
 
@@ -101,13 +102,20 @@ async function subscribeUpstream(
     const table = { packageId, tableName: address.name };
     return tableGatewayOf(build.services).subscribe(table, 'dataChanged', publish);
   }
-  const observables = build.implementationOf(address)?.observables;
+  const observables = contractBehind(build, address)?.observables;
   const variable = observables?.find(({ name }) => name === address.name)?.persistentVar;
   if (!variable) return () => {};
   const { scope, name, defaultValue } = variable;
   return variableGatewayOf(build.services).subscribe({ packageId, scope, name }, (value) =>
     publish(value ?? structuredClone(defaultValue)),
   );
+}
+
+/** The contract that a subscriber hears: of another version, once a release has replaced the one that they know. */
+function contractBehind(build: PackageBuild, address: FeedAddress) {
+  const { options } = build.services;
+  const version = findServingVersion(options.registry, address, build.manifest.packageId);
+  return build.implementationOf({ ...address, version });
 }
 
 function endUpstream(upstream: Feed['upstream']): void {

@@ -245,6 +245,8 @@ export interface ContractEndpointRequest extends ContractVersion {
 }
 
 export interface ContractCallAuthorization {
+  /** The contract's version that answers, when that is another one than the caller named. */
+  version?: number;
   dataContextId?: string;
   providerPackageId?: string;
   context?: ContractCallContext;

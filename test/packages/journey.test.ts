@@ -160,6 +160,25 @@ test('what somebody has typed stays in the open app until it is saved or they as
   assert.equal(await field.inputValue(), '');
 });
 
+test('what somebody has typed can be saved when the new version has raised the contract', async () => {
+  const field = ann.page.getByLabel('New item');
+  await field.fill('sugar');
+  const itemsSource = join(folder, 'src/tables/items.ts');
+  editFile(itemsSource, 'versionNumber: 1', 'versionNumber: 2');
+  editFile(itemsSource, 'isDone: z.boolean()', 'isDone: z.boolean(), shop: z.string().optional()');
+  editFile(join(folder, 'src/package.ts'), 'version: 1', 'version: 2');
+  await rebuild(join(folder, 'src/client.ts'), 'contractId, 1', 'contractId, 2');
+  await ann.see('My List has been updated.');
+
+  await ann.page.getByRole('checkbox', { name: 'eggs' }).click();
+  await ann.see('126 to go');
+  await orvel.tool('add-item', { title: 'salt' });
+  await ann.see('127 to go');
+  await ann.button('Add').click();
+  await ann.page.getByRole('checkbox', { name: 'sugar' }).waitFor();
+  assert.equal(await field.inputValue(), '');
+});
+
 test('promoted and added through "Get apps", it reaches a member, and both edit the one list', async () => {
   await ann.goTo(`packages/${packageId}`);
   await ann.page.getByRole('tab', { name: 'Versions' }).click();

@@ -220,9 +220,13 @@ export class ContractRegistry {
     return this.#known(contractId, version)?.activePackageId;
   }
 
-  /** Lists the versions from the lowest on. */
-  getProvidedVersions(contractId: string, providerPackageId: string): number[] {
-    return this.#contractsOf(providerPackageId)
+  /** Lists the versions from the lowest on: those of one provider, or all that have any. */
+  getProvidedVersions(contractId: string, providerPackageId?: string): number[] {
+    const contracts =
+      providerPackageId === undefined
+        ? [...this.#contractsByKey.values()].filter(({ activePackageId }) => activePackageId)
+        : this.#contractsOf(providerPackageId);
+    return contracts
       .filter(({ definition }) => definition.contractId === contractId)
       .map(({ definition }) => definition.version)
       .sort((first, second) => first - second);

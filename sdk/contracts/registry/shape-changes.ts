@@ -79,7 +79,7 @@ function memberChanges(label: string, before: unknown[], after: unknown[]): stri
   return changes;
 }
 
-function isSameShape(first: unknown, second: unknown, key?: string): boolean {
+export function isSameShape(first: unknown, second: unknown, key?: string): boolean {
   if (key === 'defaultValue') return deepEqual(jsonForm(first), jsonForm(second));
   if (Array.isArray(first) && Array.isArray(second)) {
     return key === 'enumValues' ? isSameSet(first, second) : isSameList(first, second);

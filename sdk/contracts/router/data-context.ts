@@ -2,7 +2,9 @@ import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { createContractProviderEndpoint } from '../provider/endpoint';
 import { requireContractResolver } from '../provider/resolvers';
+import { findServingVersion } from '../registry/serving-version';
 import type {
+  ContractCall,
   ContractEndpointRequest,
   ContractProviderEndpoint,
   ContractVersion,
@@ -25,6 +27,16 @@ export async function activeProviderIn(
 ): Promise<string | undefined> {
   await packageLoader?.whenServing(contractId);
   return packageLoader?.getActiveContractProviderPackageId(contractId, version);
+}
+
+/** The version that answers a call from a screen that may be older than the release that runs. */
+export async function servingVersionIn(
+  { packageLoader }: DataContext,
+  call: ContractCall,
+): Promise<number | undefined> {
+  if (!packageLoader || call.targetDeviceId) return undefined;
+  await packageLoader.whenServing(call.contractId);
+  return findServingVersion(packageLoader.contractRegistry, call, call.providerPackageId);
 }
 
 export async function resolveEndpointIn(

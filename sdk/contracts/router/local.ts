@@ -7,6 +7,7 @@ import {
   chooseDataContext,
   resolveEndpointIn,
   resolverEndpoint,
+  servingVersionIn,
 } from './data-context';
 import { type ContractProviderRouter, createContractProviderRouter } from './router';
 
@@ -52,6 +53,7 @@ export function createLocalUserContextContractProviderRouter(
       const { userId } = dataContext.userContext;
       return {
         dataContextId: dataContext.dataContextId,
+        version: await servingVersionIn(dataContext, call),
         context: { callerUserId: userId, localUserId: userId, dataContext },
       };
     },

@@ -148,8 +148,8 @@ class Router implements ContractProviderRouter {
 
   async #forward(call: ContractCall) {
     const request = await this.#authorize(call);
-    const { context } = request;
-    const routedCall = { ...call, dataContextId: request.dataContextId };
+    const { context, version, dataContextId } = request;
+    const routedCall = { ...call, version, dataContextId };
 
     for (let isFirstTry = true; ; isFirstTry = false) {
       const route = this.#routeFor(request);
@@ -167,7 +167,7 @@ class Router implements ContractProviderRouter {
 
   /** Settles as whom, in which data context and by which provider the call is to run. */
   async #authorize(call: ContractCall): Promise<ContractEndpointRequest> {
-    const { contractId, version, targetDeviceId } = call;
+    const { contractId, targetDeviceId } = call;
     if (targetDeviceId && !isToolRun(call)) {
       throw new Error(
         `Contract ${describeCall(call)} cannot target a remote device; only tool runs are remotely callable`,
@@ -178,7 +178,7 @@ class Router implements ContractProviderRouter {
     const authorization = await options.authorizeCall(call, baseContext);
     this.#assertLive();
 
-    const { dataContextId } = authorization;
+    const { dataContextId, version = call.version } = authorization;
     const { authority } = baseContext;
     // Assigned, since a spread that gains a member makes the engine build a new shape on every call.
     const context = Object.assign({}, authorization.context ?? baseContext, { authority });

@@ -177,7 +177,7 @@ function failureText({ message }: Error): string {
   }
   // Until a new version has started, the old one may no longer write, or has ended.
   if (/schema downgrade|No contract provider registered/.test(message)) {
-    return 'This app is being updated or was removed. Try again in a moment, or open it anew.';
+    return 'This app is being updated or was removed. Try again in a moment. If that fails too, copy what you have typed, and open the app anew.';
   }
   return message.replace(/^(Error: )+/, ''); // a handler's own words
 }

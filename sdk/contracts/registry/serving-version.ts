@@ -1,0 +1,52 @@
+import type { Field } from '../../orm/types';
+import type { ContractCall, ContractDefinition } from '../types';
+import type { ContractRegistry } from './registry';
+import { isSameShape } from './shape-changes';
+
+type MemberAddress = Pick<ContractCall, 'contractId' | 'version' | 'member' | 'name'>;
+
+const FIELD_LISTS = ['fields', 'inputFields', 'outputFields', 'payloadFields'] as const;
+
+/** A member of any kind, with the lists of fields that its kind has. */
+type Member = { name: string } & { [List in (typeof FIELD_LISTS)[number]]?: Field[] };
+
+/**
+ * The version of a contract that answers for one of its members: the one asked for, while anybody provides it. A release
+ * can replace that under people who are typing in a screen that knows no other. What they save then goes to a version
+ * that takes the same fields. If there is none, the call is left to fail, since part of their text could be lost.
+ */
+export function findServingVersion(
+  registry: ContractRegistry,
+  { contractId, version, member, name }: MemberAddress,
+  providerPackageId?: string,
+): number {
+  const providerPackageIds = providerPackageId === undefined ? [] : [providerPackageId];
+  const provided = (each: number) =>
+    registry.selectProvider({ contractId, version: each, providerPackageIds })?.definition;
+  if (provided(version)) return version;
+
+  const memberOf = (definition?: ContractDefinition): Member | undefined =>
+    (definition?.[`${member}s`] ?? []).find((each) => each.name === name);
+  const known = memberOf(registry.getDefinition(contractId, version));
+  const serving = registry.getProvidedVersions(contractId, providerPackageId).find((each) => {
+    const offered = memberOf(provided(each));
+    return known && offered && isStillUsable(known, offered);
+  });
+  return serving ?? version;
+}
+
+/** Whether all that a caller knows of the member is as it was. Fields may have come that can be left out. */
+function isStillUsable(known: Member, offered: Member): boolean {
+  const withoutNewFields = { ...offered };
+  for (const list of FIELD_LISTS) {
+    const knownNames = known[list]?.map(({ name }) => name) ?? [];
+    withoutNewFields[list] = offered[list]?.filter(
+      (field) => knownNames.includes(field.name) || !canBeLeftOut(field),
+    );
+  }
+  return isSameShape(known, withoutNewFields);
+}
+
+function canBeLeftOut({ optional, defaultValue }: Field): boolean {
+  return optional === true || defaultValue !== undefined;
+}
