@@ -140,7 +140,7 @@ async function adviceOnUnreadableStore(): Promise<string> {
 
 async function adviceOnPersonalStore(fault: string): Promise<string> {
   const advice = (await credentialStore.isCredentialStoreMutable())
-    ? 'If not, keep your user ID and secret key, which the File menu copies. Then choose File → Logout and sign in again: the file is set aside, and your other devices fill a new one. Without any, it begins empty.'
+    ? 'If not, or if that does not open either, keep your user ID and secret key, which the File menu copies. Then choose File → Logout and sign in again: this also tries the earlier keys in the keychain. A file that is damaged, or that none of them opens, is set aside, and your other devices fill a new one. Without any, it begins empty.'
     : `If not, stop Orvel and move ${storeFilePath((await credentialStore.getUserId()) ?? '')} away: your other devices fill a new one. Without any, it begins empty.`;
   return `Your personal store ${fault}. If you have a backup, put it back as the README says. ${advice}`;
 }
