@@ -107,7 +107,7 @@ function answerOf(
   const contentType = headers.get('content-type') ?? '';
   if (responseType === 'base64') return { status, ok, contentType, body: bytes.toString('base64') };
   const charset = /charset="?([^\s;"]+)/i.exec(contentType)?.[1];
-  const text = resultOr(bytes.toString(), () => new TextDecoder(charset).decode(bytes));
+  const text = resultOr(new TextDecoder(), () => new TextDecoder(charset)).decode(bytes);
   return { status, ok, contentType, body: responseType === 'json' ? jsonOrText(text) : text };
 }
 
