@@ -9,7 +9,8 @@ import { reviewScreen } from '../support/page-checks';
 import { admit, newUser, startPeer } from '../support/peers';
 import { consuming, providedContract, type TestBuild } from '../support/stored-packages';
 
-const app = await startApp();
+const fakeMicrophone = '--use-fake-device-for-media-stream --use-fake-ui-for-media-stream';
+const app = await startApp({ browserFlags: fakeMicrophone });
 after(() => app.stop());
 
 /** A package with one app, whose navigation path is not in the form of a route. */
@@ -97,6 +98,31 @@ test("a package's app opens from the palette, runs its bundle once, and follows 
   await app.see('No matching results');
   await app.page.keyboard.press('Escape');
   await app.see('Third edition');
+});
+
+test('an app in which somebody has recorded is kept until they open its update, and the others are not', async () => {
+  const [radio, studio] = [newPackage('Radio'), newPackage('Studio')];
+  await radio.install(showing('Old news'));
+  await radio.open();
+  await app.see('Old news');
+  await studio.install(`{ content: () => h('button', { async onClick() {
+    window.recorder = new MediaRecorder(await navigator.mediaDevices.getUserMedia({ audio: true }));
+    recorder.start();
+  } }, 'Record') }`);
+  await studio.open();
+  await app.button('Record').click();
+  await app.until('window.recorder?.state', 'recording');
+  await app.page.evaluate('recorder.stop()'); // the app may still ask under which name to save it
+
+  for (const { packageId, update } of [studio, radio]) {
+    const activePackageVersionId = await update(showing('New edition'));
+    await app.host.call('changePackage', packageId, { activePackageVersionId });
+  }
+  await app.see(/^Studio has been updated/);
+  await app.page.getByText('New edition').waitFor({ state: 'attached' }); // in the other tab
+  await app.button('Record').waitFor();
+  await app.button('Open it').click();
+  await app.see('New edition');
 });
 
 test('an uninstalled app ends in open tabs at once, and can be installed again', async () => {

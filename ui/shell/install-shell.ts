@@ -1,3 +1,4 @@
+import { followRecordings } from '../base/recordings';
 import { registerInternalOrvelUI } from '../navigation/routes/registry';
 import { listenForPopupClicks } from '../screens/notifications/open-notification';
 import { PriorityAlert } from '../screens/notifications/priority-alert';
@@ -18,4 +19,5 @@ export function installShell(): void {
   for (const screen of ROUTED_SCREENS) registerInternalOrvelUI(screen);
   registerGlobalOverlay('system-notifications-priority', PriorityAlert);
   listenForPopupClicks();
+  followRecordings();
 }

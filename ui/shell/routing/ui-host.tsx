@@ -69,8 +69,8 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
     <>
       {isKept && owner && (
         <div className="orvel-waiting-notice sticky-top bg-body mb-3" role="status">
-          {owner.name} has been updated. Save or copy what you have typed here before you open the
-          new version.{' '}
+          {owner.name} has been updated. Save or copy what you have typed or recorded here before
+          you open the new version.{' '}
           <button type="button" className="btn btn-link p-0 align-baseline" onClick={showLatest}>
             Open it
           </button>

@@ -1,27 +1,45 @@
-import { useEffect, useRef, useState } from 'react';
+import { useContext, useEffect, useRef, useState } from 'react';
+import { recordingStarted } from '../../base/recordings';
 import type { IOrvelUI } from '../../navigation/routes/registry';
+import { TabIsActiveContext } from '../../navigation/tabs/tab-context';
 
 const CHECK_INTERVAL_MS = 1000;
 
-/** The latest view, or the one on show while it holds typed text. `typingProps` go on an element around it. */
+/** What a new view would take from somebody. */
+interface Work {
+  typedFields: Element[];
+  /** The view in which somebody has recorded. Nothing tells whether they have saved that, so it stays. */
+  recordedView?: IOrvelUI;
+}
+
+/** The latest view, or the one on show while it holds somebody's work. `typingProps` go on an element around it. */
 export function useKeptView(latest: IOrvelUI | undefined) {
   const [view, setView] = useState(latest);
-  const typedFields = useRef<Element[]>([]);
-  const isKept = latest && view && view !== latest && typedFields.current.some(isInUse);
+  const work = useRef<Work>({ typedFields: [] });
+  const isTabActive = useContext(TabIsActiveContext);
+  const isKept = latest && view && view !== latest && holdsWork(view, work.current);
   if (view !== latest && !isKept) setView(latest);
 
   useEffect(() => {
+    if (!isTabActive) return; // it is another tab's app that records
+    return recordingStarted.add(() => {
+      work.current.recordedView = view;
+    });
+  }, [isTabActive, view]);
+
+  useEffect(() => {
     if (!isKept) return;
-    const showOnceUnused = () => typedFields.current.some(isInUse) || setView(latest);
+    const showOnceUnused = () => holdsWork(view, work.current) || setView(latest);
     const timer = setInterval(showOnceUnused, CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
-  }, [isKept, latest]);
+  }, [isKept, view, latest]);
 
   function noteTyping(): void {
     const field = document.activeElement;
     if (!field?.matches(':read-write')) return;
-    const others = typedFields.current.filter((each) => each !== field && each.isConnected);
-    typedFields.current = [...others, field];
+    const { typedFields } = work.current;
+    const others = typedFields.filter((each) => each !== field && each.isConnected);
+    work.current.typedFields = [...others, field];
   }
 
   return {
@@ -31,6 +49,10 @@ export function useKeptView(latest: IOrvelUI | undefined) {
     // Noted on the events' way in: on the way out, the editor's library keeps them to itself.
     typingProps: { onInputCapture: noteTyping, onPasteCapture: noteTyping },
   };
+}
+
+function holdsWork(view: IOrvelUI | undefined, { typedFields, recordedView }: Work): boolean {
+  return view === recordedView || typedFields.some(isInUse);
 }
 
 /** Whether somebody may be typing in a field. An empty one counts too while it has the focus. */
