@@ -161,16 +161,21 @@ test('useRows lists again after a failure, without being asked', async (t) => {
   assert.deepEqual([hook.current.rows, hook.current.error], [['a'], undefined]);
 });
 
-test('useRows shows a change soon after a list that had to wait, as on a computer that slept', async (t) => {
+test('useRows tells at once that it has reloaded, and shows a change soon after a list that had to wait', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
+  const now = t.mock.method(performance, 'now', () => 0);
   const { table, calls, answer, tell } = heldTable();
-  await renderHook(useRows<string>, table);
-  const now = performance.now() + 3_600_000;
-  t.mock.method(performance, 'now', () => now);
+  const hook = await renderHook(useRows<string>, table);
   await answer(0, []);
+  const reloaded = hook.current.reload();
+  await settle();
+  now.mock.mockImplementation(() => 3_600_000); // the computer has slept
+  await answer(1, []);
+  await reloaded;
   await tell('onChange');
-  await settle(() => t.mock.timers.tick(1000));
   assert.equal(calls.length, 2);
+  await settle(() => t.mock.timers.tick(1000));
+  assert.equal(calls.length, 3);
 });
 
 test('useRows lists again when its subscription takes effect, and after a reconnection', async () => {

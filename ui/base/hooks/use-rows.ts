@@ -26,6 +26,8 @@ export interface RowsState<Row> {
 
 /** The pause after a failure. Nothing tells when an app runs again whose user was let back into its group. */
 const RETRY_MS = 2000;
+/** A list that took longer may only have waited for its app to start. */
+const LONGEST_PAUSE_MS = 1000;
 
 /** The matching rows, listed again whenever the table changes, and after a failure until it has passed. */
 export function useRows<Row>(
@@ -43,18 +45,21 @@ export function useRows<Row>(
     let isDisposed = false;
     let subscription: ChangeSubscription | undefined;
     let retry: ReturnType<typeof setTimeout> | undefined;
+    /** The next list waits as long as the last one took. In a long table, each of many saves would else wait for one. */
+    let pausedUntil = 0;
 
     const reload = coalesce(async () => {
+      const pauseMs = pausedUntil - performance.now();
+      if (pauseMs > 0) await sleep(pauseMs);
       if (isDisposed) return;
       clearTimeout(retry);
       try {
         subscription ??= subscribe();
         const startedAt = performance.now();
         const rows = await table.list(query.current.filter, query.current.options);
+        const listedAt = performance.now();
+        pausedUntil = listedAt + Math.min(listedAt - startedAt, LONGEST_PAUSE_MS);
         if (!isDisposed) setState({ rows: Array.isArray(rows) ? rows : [], loading: false });
-        // In a long table, each of many saves would else wait for a whole list. A list that took longer than a second
-        // may only have waited for its app to start.
-        await sleep(Math.min(performance.now() - startedAt, 1000));
       } catch (failure) {
         if (isDisposed) return;
         setState(({ rows }) => ({ rows, loading: false, error: toError(failure) }));
