@@ -72,3 +72,26 @@ test('nobody is waited for who was only invited, or has not come for a month in 
   assert.equal(await reads.wasRead(userId), true);
   assert.equal(await reads.wasRead(group.dataContextId), false);
 });
+
+test('the first catch-up ends once every store was read, or after ten seconds', async (t) => {
+  const { person, userId, read, resumed, reads, meet } = await openDevice(t);
+  const { dataContextId: groupId } = await foundGroup(person);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  await reads.firstCatchUp(); // an only device waits for nobody
+  await meet(userId);
+
+  let isCaughtUp = false;
+  const caughtUp = reads.firstCatchUp().then(() => {
+    isCaughtUp = true;
+  });
+  read.notify(userId, userId);
+  for (let turn = 0; turn < 5; turn++) assert.equal(await reads.wasRead(groupId), false);
+  assert.equal(isCaughtUp, false);
+  read.notify(groupId, userId);
+  await caughtUp;
+
+  resumed.notify(); // now nothing was read
+  const alone = reads.firstCatchUp();
+  t.mock.timers.tick(10_000);
+  await alone;
+});

@@ -1,9 +1,12 @@
 import { Devices } from '../../sdk/data/devices/devices';
 import { Users } from '../../sdk/data/users/users';
+import { deferred } from '../../sdk/util/deferred';
+import { withTimeout } from '../../sdk/util/timers';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { SyncEngine } from '../sync/sync-engine';
 
 const MONTH_MS = 30 * 86_400_000;
+const FIRST_CATCH_UP_MS = 10_000;
 
 export interface StoreReadsHost {
   readonly connections: Pick<ConnectionManager, 'userContext' | 'onResume'> & {
@@ -14,7 +17,8 @@ export interface StoreReadsHost {
 
 /**
  * Tells whether this device has read a store from another one since it started or slept, and so knows what others
- * have done there. Only what nothing brings back waits for that, such as the deletion of a file's contents.
+ * have done there. Only what nothing brings back waits for that, such as the deletion of a file's contents. A missed
+ * reminder does for some seconds.
  */
 export class StoreReads {
   readonly #host: StoreReadsHost;
@@ -36,8 +40,26 @@ export class StoreReads {
     return !(await this.#isElsewhere(storeId));
   }
 
+  /** Completes once every store was read, or after ten seconds, as the other devices may be off. Never fails. */
+  async firstCatchUp(): Promise<void> {
+    const { promise: caughtUp, resolve: end } = deferred();
+    const endIfRead = () => void this.#wereAllRead().then((wereRead) => wereRead && end(), end);
+    const stopListening = this.#host.syncEngine.onStoreRead(endIfRead);
+    endIfRead();
+    await withTimeout(caughtUp, FIRST_CATCH_UP_MS, 'Timed out').catch(() => {});
+    stopListening();
+  }
+
   dispose(): void {
     for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  async #wereAllRead(): Promise<boolean> {
+    const { userId, groupIds } = this.#host.connections.userContext;
+    for (const storeId of [userId, ...groupIds()]) {
+      if (!(await this.wasRead(storeId))) return false;
+    }
+    return true;
   }
 
   /** Whether changes are still coming: the next ones may take back the first. */

@@ -48,8 +48,12 @@ export function schedulerOf(userContext: UserContext): Scheduler {
   return scheduler;
 }
 
-export function startScheduler(userContext: UserContext): Promise<void> {
-  return schedulerOf(userContext).start();
+/**
+ * Starts the user's scheduler. What came due before waits for `caughtUp`: a reminder should know what was done on another
+ * device meanwhile.
+ */
+export function startScheduler(userContext: UserContext, caughtUp?: Promise<void>): Promise<void> {
+  return schedulerOf(userContext).start(caughtUp);
 }
 
 /** Completes once the tools that are running have ended. */
@@ -67,6 +71,8 @@ class Scheduler {
   readonly #stuckIds = new Set<string>();
   #state: 'new' | 'running' | 'disposed' = 'new';
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** The time of the start, while what came due before it has to wait. */
+  #heldBefore: number | undefined;
 
   readonly #review = coalesce(() =>
     this.#runDue().catch((error) => {
@@ -81,9 +87,15 @@ class Scheduler {
   }
 
   /** Never fails, and does not wait for the tools that are overdue. */
-  async start(): Promise<void> {
+  async start(caughtUp = Promise.resolve()): Promise<void> {
     if (this.#state !== 'new') return;
     this.#state = 'running';
+    this.#heldBefore = Date.now();
+    const release = () => {
+      this.#heldBefore = undefined;
+      void this.#review();
+    };
+    caughtUp.then(release, release);
     await this.#review();
   }
 
@@ -183,6 +195,7 @@ class Scheduler {
       {
         scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] },
         packageId: { $nin: [...new Set(running)].filter(isFull) },
+        ...(this.#heldBefore && { dueAt: { $gte: this.#heldBefore } }),
       },
       { sortBy: ['dueAt'], pageSize: 1 },
     );

@@ -205,12 +205,12 @@ async function initializeRuntime(
   await tellOfDamage(userId);
   const connectionManager = await connectionManagerPromise;
   installLocalFoldersBlockExchange(connectionManager, userContext);
-  await startScheduler(userContext);
+  const { notifications, reads } = getDeviceRuntime(userContext);
+  await startScheduler(userContext, reads.firstCatchUp());
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });
   if (isPersonalStoreLost) {
-    const { notifications } = getDeviceRuntime(userContext);
     notifications.notify(newsOfLostStore(), { groupId: userId }).catch((error) => {
       logger.error('Could not tell that the personal store is a new one:', error);
     });

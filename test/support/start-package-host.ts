@@ -8,20 +8,25 @@ import { scratchFolder } from './scratch';
 
 export type PackageHost = Program<PackageHostCommands>;
 
-/** A new signed-in device without a display. Answers what starts its host, again and again. */
-export async function packageHostStarter(): Promise<() => Promise<PackageHost>> {
+/** A new device of the user, without a display. Answers what starts its host, again and again. */
+export async function packageHostStarter(
+  user = newUser(),
+): Promise<(settings?: Record<string, string>) => Promise<PackageHost>> {
   const [home, publicFolder] = [scratchFolder(), scratchFolder()];
   await buildWorker(publicFolder);
-  const { userId, keys } = newUser();
   const env = {
     ...NO_DISPLAY,
     ...NO_KEYRING,
     ...(await hostEnvironment()),
     ORVEL_PUBLIC_DIR: publicFolder,
     SHELL: '/bin/sh',
-    USER_ID: userId,
-    SECRET_KEY: keys.secretKey,
+    USER_ID: user.userId,
+    SECRET_KEY: user.keys.secretKey,
   };
-  return () =>
-    startProgram('test/support/programs/package-host.ts', { home, env, isShippedBuild: true });
+  return (settings) =>
+    startProgram('test/support/programs/package-host.ts', {
+      home,
+      env: { ...env, ...settings },
+      isShippedBuild: true,
+    });
 }

@@ -1,6 +1,7 @@
 // The whole application, into whose stores packages can be put. `packageHostStarter` runs it.
 import '../../../server/main';
 import { inPackageTurn } from '../../../orvel-device/packages/contexts';
+import { disposeScheduler } from '../../../orvel-device/scheduler/scheduler';
 import { getUserContext } from '../../../sdk/context/current';
 import { Files } from '../../../sdk/data/files/files-table';
 import { createGroup } from '../../../sdk/data/groups/lifecycle';
@@ -74,6 +75,9 @@ const commands = {
     await loader.catalogReady;
     return loader.runtimeStates();
   },
+
+  /** As an exit does at first. What is scheduled from then on waits for the next start. */
+  stopScheduler: async () => disposeScheduler(await getUserContext()),
 
   logRows: async (source: string) => (await ConsoleLogs()).list({ source }),
 };
