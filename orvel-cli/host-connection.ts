@@ -37,12 +37,13 @@ export class HostConnection {
       auth: { token, ...TAKES_ATTACHMENTS },
     });
     const connection = new HostConnection(socket);
-    await new Promise<void>((resolve, reject) => {
+    const admitted = new Promise<void>((resolve, reject) => {
       socket.once('connect', resolve).once('connect_error', ({ message }) => {
         socket.disconnect();
         reject(message === 'timeout' ? silent(port) : notRunning());
       });
     });
+    await Promise.race([admitted, connection.lost]); // a host that is quitting may let nobody in any more
     return connection;
   }
 
@@ -83,10 +84,8 @@ export class HostConnection {
 async function assertKnowsToken(port: number, token: string): Promise<void> {
   const challenge = newid();
   const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
-  const proof = await fetchProof(port, challenge, signal).catch((error) => {
-    if (signal.aborted) throw silent(port);
-    if (error.code === 'ECONNREFUSED') throw notRunning();
-    return undefined; // no web server at all
+  const proof = await fetchProof(port, challenge, signal).catch(() => {
+    throw signal.aborted ? silent(port) : notRunning();
   });
   if (proof === hostProof(token, challenge)) return;
   throw new Error(

@@ -3,16 +3,19 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer as createHttpServer } from 'node:http';
 import { createServer } from 'node:net';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import { Server as SocketServer } from 'socket.io';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
 import { parseInviteToken } from '../../sdk/invites/tokens';
 import type { ConsoleLog } from '../../sdk/logging/console-logs-table';
 import { logsContractId } from '../../sdk/system/ids';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { isid, newid } from '../../sdk/util/ids';
+import { HOST_PROOF_PATH, hostProof } from '../../shared/host-proof';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
 import { cliAuthPath, openCommandLine, readCliAuth } from '../support/command-line';
 import { eventually } from '../support/eventually';
@@ -344,10 +347,23 @@ test('whoever listens in place of a killed host learns neither the token nor a c
   assert.ok(!heard.join().includes(left.token) && !heard.join().includes('secret-tool'));
 });
 
-test('a follower fails when the host goes away', async (t) => {
+test('a command fails when the host goes away, also before it has let it in', async (t) => {
   const { printed, ended } = start(t, bob.orvel, 'logs', '-f');
   await eventually(() => assert.notEqual(printed.stdout, ''));
   await bob.program.stop('SIGKILL');
   const { exitCode, stderr } = await ended;
   assert.deepEqual([exitCode, stderr], [1, 'error: The connection to Orvel was lost.\n']);
+
+  const left = readCliAuth(bob.program.home);
+  const quitting = createHttpServer(({ url = '' }, response) =>
+    response.end(hostProof(left.token, url.slice(HOST_PROOF_PATH.length))),
+  ).listen(0, '127.0.0.1');
+  t.after(() => quitting.close());
+  new SocketServer(quitting).use(({ conn }) => conn.close());
+  await once(quitting, 'listening');
+  const { port } = Object(quitting.address());
+  writeFileSync(cliAuthPath(bob.program.home), JSON.stringify({ ...left, port }));
+  assert.equal(await bob.orvel.error('devices'), stderr);
+  quitting.removeAllListeners('request').on('request', ({ socket }) => socket.destroy());
+  assert.match(await bob.orvel.error('devices'), /Orvel is not running/);
 });

@@ -77,6 +77,7 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
   const reaches = (expected: Partial<AppUpdateStatus>) =>
     eventually(async () => {
       const [status] = await orvel.json<AppUpdateStatus>('app', 'status');
+      assert.ok(status);
       assert.deepEqual({ ...expected, ...status }, { ...status, ...expected });
     });
   await reaches({

@@ -47,7 +47,7 @@ async function connect(home: string) {
   const options = { transports: ['websocket'], forceNew: true, reconnection: false };
   const socket = io(`ws://127.0.0.1:${port}`, { ...options, auth: { token } });
   await new Promise<void>((resolve, reject) => {
-    socket.once('connect', resolve).once('connect_error', reject);
+    socket.once('connect', resolve).once('connect_error', reject).once('disconnect', reject);
   });
   return socket;
 }
