@@ -57,13 +57,11 @@ export interface BundleSource {
   onlyFilesHere?: boolean;
 }
 
-/** Finds the version's artifact, if it is on this device: in the source folder, stored, or in its file. */
+/** Finds the artifact that was stored with the version, if it is on this device. */
 export async function readSelectedBundle(
   selected: SelectedVersion,
-  { localPath, onlyFilesHere }: BundleSource = {},
+  { onlyFilesHere }: Pick<BundleSource, 'onlyFilesHere'> = {},
 ): Promise<SelectedBundle | undefined> {
-  const local = await selectLocalBundle(selected, localPath);
-  if (local) return local;
   const hash = selected.version.packageBundleFileHash;
   const stored = await readStoredManifest(selected);
   if (stored) return { source: 'manifest', stored, identity: `file:${hash}` };
@@ -81,8 +79,11 @@ export async function selectLocalBundle(
   return text ? { source: 'folder', text, identity: `local:${hashValue(text)}` } : undefined;
 }
 
-export function assertHoldsArtifact({ name, packageId }: Package, bundle: SelectedBundle): void {
-  if (bundle.source === 'manifest' || looksLikeIsolatedPackageArtifact(bundle.text)) return;
+export function assertHoldsArtifact(
+  { name, packageId }: Pick<Package, 'name' | 'packageId'>,
+  bundleText: string,
+): void {
+  if (looksLikeIsolatedPackageArtifact(bundleText)) return;
   throw new Error(
     `Package '${name}' (${packageId}) is not an isolated package artifact. This version of Orvel runs only packages built with @orvel-app/orvel-sdk/define and orvel-package.`,
   );

@@ -313,7 +313,6 @@ test('a dev version runs from its folder, and is installed again only when it ha
   const build = (changes: TestBuild) =>
     writeFileSync(`${localPath}/dist/package.bundle.js`, artifactText({ packageId, ...changes }));
   const reload = () => loader.loadPackage(row, { force: true, onlyIfChanged: true, localPath });
-  const storedVersion = async () => (await PackageVersions(store).list({ packageId }))[0]!;
 
   build({ version: '1.1.0' });
   await reload();
@@ -321,7 +320,7 @@ test('a dev version runs from its folder, and is installed again only when it ha
   build({ version: '1.1.0', providerSource: 'edited()' });
   await reload();
   assert.deepEqual(runtime().steps, ['install 1.1.0', 'replace 1.1.0']);
-  assert.equal((await storedVersion()).version, '1.1.0');
+  assert.equal(stateOf(notes), 'running 1.1.0');
   assert.equal(await PackageVersionManifests(store).count(), 0);
 
   await PackageVersions(store).signAndSave({ ...notes.version, versionTag: 'beta' });

@@ -92,21 +92,41 @@ export class PackageLoad {
     const version = await readPackageVersion(dataContext, packageVersionId);
     this.#version = version;
     if (!version) return this.#reportUnavailable();
-    await assertPackageVersionRunnable(row, version, dataContext, isChosen || Boolean(localPath));
     const selected = { dataContext, row, version };
+    const folderBundle = await selectLocalBundle(selected, localPath);
+    if (!folderBundle) return this.#loadStored(selected);
+    await assertPackageVersionRunnable(row, version, dataContext, true);
     try {
-      return await this.#loadSelected(selected);
+      return await this.#loadBundle(selected, folderBundle);
     } catch (error) {
-      const mayFallBack = localPath && version.versionTag === 'dev' && this.#guard.isCurrent();
-      if (isArtifactError(error) || !mayFallBack) throw error;
-      return this.#fallBackToFolder(selected, error);
+      // At a start, nothing runs yet, and the folder may have a build that was refused since.
+      const mayStandIn = !isChosen && !running.get(row.packageId) && this.#guard.isCurrent();
+      if (!mayStandIn) throw error;
+      console.warn(
+        `[PackageLoader] The build in the folder of ${row.name} cannot run, trying the stored one:`,
+        errorMessage(error),
+      );
+      return this.#loadStored(selected).catch(() => {
+        throw error;
+      });
     }
   }
 
-  async #loadSelected(selected: SelectedVersion): Promise<PackageInstance | undefined> {
-    const { dataContext, running } = this.#services;
+  async #loadStored(selected: SelectedVersion): Promise<PackageInstance | undefined> {
+    const { dataContext, row, version } = selected;
+    const { isChosen, localPath } = this.#options;
+    // The source folder vouches for no stored dev version: in a group, that may be another member's build.
+    const isVouchedFor = Boolean(localPath) && version.versionTag !== 'dev';
+    await assertPackageVersionRunnable(row, version, dataContext, isChosen || isVouchedFor);
     const bundle = await readSelectedBundle(selected, this.#options);
-    if (!bundle) return this.#reportUnavailable();
+    return bundle ? this.#loadBundle(selected, bundle) : this.#reportUnavailable();
+  }
+
+  async #loadBundle(
+    selected: SelectedVersion,
+    bundle: SelectedBundle,
+  ): Promise<PackageInstance | undefined> {
+    const { dataContext, running } = this.#services;
     const screensFetched = fetchScreens(selected.version, dataContext);
     const loaded = running.get(this.#row.packageId);
     // The version that runs serves its own screens meanwhile. Without one, the tools need not wait.
@@ -124,31 +144,12 @@ export class PackageLoad {
     return instance;
   }
 
-  async #fallBackToFolder(
-    selected: SelectedVersion,
-    firstError: unknown,
-  ): Promise<PackageInstance | undefined> {
-    const { name } = this.#row;
-    console.warn(
-      `[PackageLoader] Stored bundle failed for ${name}, trying local path fallback`,
-      errorMessage(firstError),
-    );
-    try {
-      const bundle = await selectLocalBundle(selected, this.#options.localPath);
-      if (bundle) return await this.#install(selected, bundle);
-    } catch (error) {
-      if (isArtifactError(error)) throw error;
-      console.debug(`Could not load local bundle for ${name}`, error);
-    }
-    throw firstError;
-  }
-
   async #install(
     selected: SelectedVersion,
     bundle: SelectedBundle,
   ): Promise<PackageInstance | undefined> {
     this.#guard.assertCurrent();
-    assertHoldsArtifact(this.#row, bundle);
+    if (bundle.source !== 'manifest') assertHoldsArtifact(this.#row, bundle.text);
     try {
       const build = bundleToBuild(selected, bundle);
       const instance = await this.#services.running.install(build, this.#guard);

@@ -79,8 +79,7 @@ export class RunningPackages {
     const { manifest } = build.artifact;
     const { packageId } = row;
     guard.assertCurrent();
-    const version = await matchBuildToRows(build);
-    guard.assertCurrent();
+    const version = matchBuildToRows(build);
     const obstacle = await this.#findObstacle(build);
     guard.assertCurrent();
     if (obstacle) return this.#skip(row, obstacle);
@@ -133,20 +132,22 @@ export class RunningPackages {
     const running = state?.running;
     const isSameBuild =
       (state?.status === 'running' || state?.status === 'waiting') &&
-      running?.version === version.version &&
+      running !== undefined &&
+      (running.version === version.version || identity.startsWith('local:')) &&
       this.#identitiesByPackageId.get(packageId) === identity;
     if (!isSameBuild) return false;
     const { executionMode } = running;
+    const current = { ...version, version: running.version };
     if (!(await mayRunAs(executionMode, { version, dataContext, identity }))) return false;
     const screens = await screensOf(version, dataContext);
-    const kept = { ...running, ...versionFieldsOf(version), ...screens };
+    const kept = { ...running, ...versionFieldsOf(current), ...screens };
     const isSameVersion =
       running.packageVersionId === version.packageVersionId &&
       running.versionTag === version.versionTag;
     if (!isSameVersion) {
       if (!runtime?.updateContractLifecycle) return false;
       try {
-        await runtime.updateContractLifecycle(packageId, lifecycleOf(version, guard));
+        await runtime.updateContractLifecycle(packageId, lifecycleOf(current, guard));
       } catch {
         return false; // installing the build anew either works or tells what is wrong
       }

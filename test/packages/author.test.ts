@@ -19,10 +19,8 @@ import { admitHost, type CliHost, connectHosts } from '../support/orvel-cli';
 import { scratchFolder } from '../support/scratch';
 
 const [registry, feed] = await Promise.all([startNpmRegistry(), startFeed()]);
-const [ann, ben] = await Promise.all([
-  startAuthorHost({ env: registry.environment }),
-  startAuthorHost(),
-]);
+const { environment: env } = registry;
+let [ann, ben] = await Promise.all([startAuthorHost({ env }), startAuthorHost()]);
 after(async () => {
   await Promise.all([ann.program.stop(), ben.program.stop()]);
   registry.close();
@@ -76,7 +74,7 @@ test('a package is created without a git identity, and answers at once', async (
   );
 });
 
-test('a reload runs the new build, and a broken one leaves the last one answering', async () => {
+test('a reload runs the new build, and a broken one leaves the last one answering, also after a restart', async () => {
   editFile(toolSource, /\btitle, isDone/, "title: title + '!', isDone");
   await build();
   await orvel.text('packages', 'reload', packageId);
@@ -92,12 +90,13 @@ test('a reload runs the new build, and a broken one leaves the last one answerin
     assert.match(await orvel.error('packages', 'reload', packageId), /Broken at the top/);
     assert.equal(await addMilk(ann), 'milk!');
   }
-  await assert.rejects(promoteNewest('beta'), /Broken at the top/);
-  assert.equal(await addMilk(ann), 'milk!');
   assert.match(
     await orvel.text('packages', 'get', packageId),
     /State +failed.*Last error .*Broken at the top/s,
   );
+  await ann.program.stop();
+  ann = await startAuthorHost({ env, user: ann.user, home: ann.program.home });
+  assert.equal(await addMilk(ann), 'milk!');
 });
 
 test('a start hook that fails makes the reload fail, and its build stays', async () => {

@@ -10,12 +10,12 @@ import {
   updatePackagePrefs,
 } from '../../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
-import { groupDeviceVar } from '../../../sdk/data/settings/persistent-var';
-import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
+import { assertHoldsArtifact } from '../../../sdk/package-loading/bundles';
 import type { PackageInstance } from '../../../sdk/package-loading/running-packages';
 import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
+import { parseIsolatedPackageArtifact } from '../../../sdk/package-runtime/artifact/text';
 import type { AppNav } from '../../../sdk/system/app-nav';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deepEqual } from '../../../sdk/util/deep-equal';
@@ -33,7 +33,6 @@ import { hasRole, inPackageTurn } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertNumberIsFree, findReleaseOf } from '../released-build';
 import {
-  DEFAULT_PACKAGE_VERSION,
   describeFolder,
   findPackageFolder,
   getPackageLocalPath,
@@ -60,7 +59,7 @@ export interface InstalledBundles {
   warning?: string;
 }
 
-/** Stores the folder's build as a version, and runs it here. Each build replaces the package's one dev version. */
+/** Stores the folder's build as a version, and runs it here. Each build that loads replaces the one dev version. */
 export async function installPackageFromBundles(
   dataContext: DataContext,
   deps: IPackageInstallerDeps,
@@ -149,7 +148,7 @@ export async function loadAndCapture(
   const options = { force: true, localPath, packageVersionId };
   const loaded = await packageLoaderOf(dataContext).loadPackage(row, options);
   const appNavs = declaredAppNavs(dataContext, packageId, packageVersionId, loaded);
-  // The load may have changed the row: a dev version takes the number that its build has.
+  // Read anew, since others may have stored a build while this one was loaded.
   const current = (await PackageVersions(dataContext).get(packageVersionId)) ?? packageVersion;
   if (!appNavs || deepEqual(appNavs, current.appNavs)) return { packageVersion: current, loaded };
 
@@ -180,12 +179,14 @@ async function installBuild(
   options: InstallBundlesOptions & { localPath: string },
 ): Promise<InstalledBundles> {
   const { versionTag = 'dev', localPath, skipLoad, skipResolve } = options;
-  const info = await describeFolder(deps, localPath);
-  if (info.packageId && info.packageId !== packageId) {
-    throw new Error(`${localPath} holds another package (${info.packageId})`);
+  const { packageId: foldersId, name, description } = await describeFolder(deps, localPath);
+  if (foldersId && foldersId !== packageId) {
+    throw new Error(`${localPath} holds another package (${foldersId})`);
   }
-  const { version = DEFAULT_PACKAGE_VERSION, description } = info;
   const bundles = await readBundles(deps, localPath);
+  assertHoldsArtifact({ packageId, name }, bundles.packageBundle);
+  // The number in "package.json" may have been raised since the build, and under another the stored build cannot run.
+  const { version } = parseIsolatedPackageArtifact(bundles.packageBundle).manifest;
   const hashes = hashBundles(bundles);
   const versions = await PackageVersions(dataContext).list({ packageId });
 
@@ -200,6 +201,8 @@ async function installBuild(
     replaced?.packageVersionHash === versionHashOf(version, hashes) &&
     hasSameBundles(replaced, hashes) &&
     (await hasStoredBundles(dataContext, replaced));
+  const isTried = replaced?.versionTag === 'dev' && !isSameBuild && !skipLoad;
+  const tried = isTried ? await tryBuild(dataContext, replaced, localPath) : undefined;
   if (versionTag === 'dev') await rememberDevBuild({ packageId, ...hashes }, dataContext);
   const stored =
     replaced && isSameBuild
@@ -209,7 +212,7 @@ async function installBuild(
             ...(await saveBundles(dataContext, { packageId, version }, bundles)),
             packageVersionId: replaced?.packageVersionId ?? newid(),
             versionTag,
-            appNavs: replaced?.appNavs,
+            appNavs: tried?.appNavs ?? replaced?.appNavs,
             history: historyOfNewBuild(replaced),
             createdBy: replaced?.createdBy ?? packageId,
             createdAt: new Date().toISOString(),
@@ -217,26 +220,30 @@ async function installBuild(
           ASKED,
         );
 
-  const refusedHash = refusedBuildVar(packageId, dataContext);
-  await refusedHash.ensureLoaded();
-  const isKnown = isSameBuild && refusedHash() !== stored.packageVersionHash;
-  const needsLoad = !stored.appNavs?.length || !(isKnown || skipLoad);
+  const needsLoad = !tried && (!stored.appNavs?.length || !(isSameBuild || skipLoad));
   const { packageVersion, loaded } = needsLoad
-    ? await loadAndCapture(dataContext, stored, localPath).catch(async (error) => {
-        await updateVariable(refusedHash, () => stored.packageVersionHash);
-        throw error;
-      })
-    : { packageVersion: stored, loaded: undefined };
-  if (refusedHash()) await updateVariable(refusedHash, () => '');
-  const selection = { description, localPath, skipResolve, keepsDevicesChoice: isKnown };
+    ? await loadAndCapture(dataContext, stored, localPath)
+    : { packageVersion: stored, loaded: tried };
+  const selection = { description, localPath, skipResolve, keepsDevicesChoice: isSameBuild };
   await select(dataContext, packageVersion, selection);
   const unchanged = isSameBuild && deepEqual(packageVersion.appNavs, stored.appNavs);
   return { packageVersion, loaded, unchanged };
 }
 
-/** The hash of the build that this device could not load. It is tried again, or the next reload would pass it over. */
-function refusedBuildVar(packageId: string, dataContext: DataContext) {
-  return groupDeviceVar(`packageRefusedBuild_${packageId}`, { defaultValue: '', dataContext });
+/**
+ * Runs the folder's build in the place of the stored dev version, and fails if it cannot run. Stored unseen, it would
+ * leave this device, and the user's others, without the app from the next start on.
+ */
+async function tryBuild(
+  dataContext: DataContext,
+  { packageId, packageVersionId }: PackageVersion,
+  localPath: string,
+): Promise<PackageInstance | undefined> {
+  const loader = packageLoaderOf(dataContext);
+  await loader.catalogReady; // only the start's own load falls back to the stored build, so it must not be overtaken
+  const row = await Packages(dataContext).get(packageId);
+  const options = { force: true, isChosen: true, localPath, packageVersionId };
+  return row && loader.loadPackage(row, options);
 }
 
 /** Selects the build on this device, and for the whole store if that has no selection yet. */

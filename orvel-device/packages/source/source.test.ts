@@ -2,15 +2,18 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { newKeys } from '../../../sdk/crypto/keys';
+import { Files } from '../../../sdk/data/files/files-table';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { describeSigningKey } from '../../../sdk/data/packages/signing-key';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { getPersistentVar } from '../../../sdk/data/settings/persistent-vars-table';
+import { setDefaultRequire } from '../../../sdk/package-loading/local-bundle';
 import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
@@ -23,7 +26,12 @@ import { writeFiles } from '../../../test/support/package-folder';
 import { packageRow } from '../../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson, withSecretsOf } from '../../../test/support/people';
 import { enterScratchHome, scratchFolder } from '../../../test/support/scratch';
-import { artifactText, storePackage, type TestBuild } from '../../../test/support/stored-packages';
+import {
+  artifactText,
+  storePackage,
+  storeVersion,
+  type TestBuild,
+} from '../../../test/support/stored-packages';
 import { buildPackageInstallerDeps } from '../installer-deps';
 import { clonePackage, createPackage, importExistingPackage } from './add-package';
 import {
@@ -249,6 +257,38 @@ test("an import stores no login, and reloading all takes only a package's own fo
   assert.equal(stateOf({ packageId }), 'running 1.0.1');
 });
 
+test('a build that is refused takes the place of none, also when the host starts again', async (t) => {
+  setDefaultRequire(createRequire(import.meta.url));
+  const { person, store, runtime, stateOf } = await openLoadingPerson(t);
+  const [location, packageId] = [scratchFolder(), newid()];
+  const refuse = (step: string) => assert.doesNotMatch(step, /1\.1\.0/, 'Broken');
+  writeBuild(location, packageId, '1.0.0');
+  await importExistingPackage(store, deps, { location });
+  const stored = await PackageVersions(store).list({ packageId });
+
+  writeBuild(location, packageId, '1.1.0');
+  runtime().onStep = refuse;
+  for (const _attempt of ['first', 'unchanged']) {
+    const [outcome] = await installAllPackageBundles(store, deps);
+    assert.equal(outcome?.error, 'Broken');
+    assert.equal(stateOf({ packageId }), 'failed 1.0.0: Broken');
+    assert.deepEqual(await PackageVersions(store).list({ packageId }), stored);
+  }
+  await person.close();
+
+  const again = await openLoadingPerson(t, {}, person);
+  again.runtime().onStep = refuse;
+  const starting = again.loader.loadAllPackages();
+  const [outcome] = await installAllPackageBundles(again.store, deps); // as the window does when it opens
+  await starting;
+  assert.equal(outcome?.error, 'Broken');
+  assert.equal(again.stateOf({ packageId }), 'failed 1.0.0: Broken');
+
+  again.runtime().onStep = undefined;
+  await installAllPackageBundles(again.store, deps);
+  assert.equal(again.stateOf({ packageId }), 'running 1.1.0');
+});
+
 test("whoever works on a group's package decides nothing about it, which others may have done meanwhile", async (t) => {
   const { person } = await openLoadingPerson(t);
   const founder = await openPerson('Founder');
@@ -307,6 +347,37 @@ test("the user's build is their own also where it replaces a draft that they hav
   writeBuild(location, packageId, '2.0.0');
   await importExistingPackage(group, deps, { location });
   assert.equal(await isOwn(), true);
+});
+
+test("an author's device runs no draft of another member's while its own build is missing or broken", async (t) => {
+  setDefaultRequire(createRequire(import.meta.url));
+  const { person } = await openLoadingPerson(t);
+  const founder = await openPerson('Founder');
+  t.after(founder.close);
+  const original = await foundGroup(founder);
+  const group = await joinGroup(original, person, GroupMemberRole.Writer);
+  const { packageId, row } = await storePackage(original);
+  await Packages(group).save(row);
+  const location = scratchFolder();
+  writeBuild(location, packageId, '2.0.0');
+  const { packageVersion } = await importExistingPackage(group, deps, { location });
+  const theirs = await storeVersion(original, packageId, { version: '3.0.0', versionTag: 'dev' });
+  const { packageVersionId } = packageVersion;
+  const draft = await PackageVersions(original).signAndSave({ ...theirs, packageVersionId });
+  await PackageVersions(group).save(draft);
+  const code = await Files(original).get(theirs.packageBundleFileId);
+  await Files(group).saveFileRecord(code!);
+
+  const { loader, stateOf } = loadingIn(group);
+  for (const [bundle, state] of [
+    ['', /^failed: Activate this dev version/],
+    ['broken', /^failed: .*is not an isolated package artifact/],
+  ] as const) {
+    writeFiles(location, { 'dist/package.bundle.js': bundle });
+    await loader.unloadPackage(packageId);
+    await loader.loadAllPackages();
+    assert.match(stateOf(row), state);
+  }
 });
 
 test('a package that is imported releases under no key that only strangers have given its id', async (t) => {
