@@ -190,20 +190,35 @@ async function register(
   };
 }
 
-/** Goes past the folders of packages with other names: "C++" and "C#" both ask for "c". */
+/** Goes past the folders of other packages, installed or not: "C++" and "C#" both ask for "c". */
 async function folderForNew(
-  { userContext }: DataContext,
+  dataContext: DataContext,
   deps: IPackageInstallerDeps,
   name: string,
 ): Promise<string> {
   const wanted = deps.resolvePath(deps.packagesRootDir, nameToFolderSlug(name));
   for (let count = 1; ; count++) {
     const folder = count === 1 ? wanted : `${wanted}-${count}`;
-    const { packageId = '' } = await describeFolder(deps, folder).catch(() => ({ packageId: '' }));
-    const stored = packageDataContexts(userContext).map((each) => Packages(each).get(packageId));
-    const names = (await Promise.all(stored)).flatMap((row) => row?.name ?? []);
-    if (names.length === 0 || names.includes(name)) return folder;
+    const source = await describeFolder(deps, folder).catch(() => undefined);
+    if (!source?.packageId) return folder;
+    const names = await findPackageNames(dataContext, source.packageId);
+    // A package that no store knows, such as an earlier account's, has only the name in its folder.
+    const isItsOwn =
+      names.length > 0 ? names.includes(name) : source.name === camelCaseToHyphens(name);
+    if (isItsOwn) return folder;
   }
+}
+
+/** The package's names in the user's stores, or those that it had there when it was uninstalled. */
+async function findPackageNames(
+  { userContext }: DataContext,
+  packageId: string,
+): Promise<string[]> {
+  const rows = packageDataContexts(userContext).map(async (each) => {
+    const packages = Packages(each);
+    return (await packages.get(packageId)) ?? readLastApproved(packages, packageId);
+  });
+  return (await Promise.all(rows)).flatMap((row) => row?.name ?? []);
 }
 
 function folderNameOf(address: string): string {

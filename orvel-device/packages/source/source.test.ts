@@ -199,16 +199,26 @@ test('what a killed host still writes gets into no later folder of that name', a
 test('an app whose name gives the folder of another takes the next one, and not its source', async (t) => {
   const { store } = await openLoadingPerson(t);
   const [plus, sharp] = [newid(), newid()];
-  writeBuild(join(home, 'orvel/packages/c'), plus, '1.0.0');
-  writeBuild(join(home, 'orvel/packages/c-2'), sharp, '1.0.0');
-  for (const [name, packageId] of [
-    ['C++', plus],
-    ['C#', sharp],
-    ['C++', plus],
+  for (const [folder, packageId, name] of [
+    ['c', plus, 'c++'],
+    ['c-2', sharp, 'c#'],
   ] as const) {
-    assert.equal((await createPackage(store, deps, { name })).packageId, packageId);
+    const location = join(home, 'orvel/packages', folder);
+    writeBuild(location, packageId, '1.0.0');
+    const json = { name, version: '1.0.0', orvel: { packageId } };
+    writeFiles(location, { 'package.json': JSON.stringify(json) });
   }
-  assert.equal((await Packages(store).get(plus))?.name, 'C++');
+  const create = async (name: string) => (await createPackage(store, deps, { name })).packageId;
+  assert.equal(await create('C#'), sharp); // no store knows either of them yet
+  assert.equal(await create('C++'), plus);
+  assert.equal(await create('C#'), sharp);
+
+  const row = await Packages(store).get(plus);
+  assert.equal(row?.name, 'C++');
+  await Packages(store).signAndSave({ ...row, name: 'C' });
+  await Packages(store).delete(plus);
+  assert.equal(await create('C#'), sharp);
+  assert.equal(await create('C'), plus);
 });
 
 test("the template's cache follows a new release at a new place, and serves on when that is gone", async () => {
