@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { z } from 'zod';
+import { zodPeerId } from '../orm/schema/id-schema';
+import { MAX_ID, newid } from '../util/ids';
 import { type ConsumingHost, contractRef, createContractRef } from './contract-ref';
 import { defineTable } from './declare/table';
 import { lazyMembers } from './lazy-members';
@@ -133,4 +135,18 @@ test('a row keeps what the next release has put into its records, and is else sa
   const steps = [{ text: 'go', isDone: false, dueAt: 5 }];
   const expected = { itemId: 'i', title: 'Milk', place, steps, size: { cm: 2.54 } };
   assert.deepEqual(saved, [['Items', 'save', [expected]]]);
+});
+
+test('a row from a computer whose clock ran ahead can be saved, and a rule may take its time', async () => {
+  const save = (title: z.ZodTypeAny, row: { itemId: string; title: string }) => {
+    const schema = z.object({ itemId: zodPeerId, title });
+    const Items = defineTable({ name: 'Items', primaryKeyName: 'itemId', schema });
+    return Items({ callOwnedTable: async () => 'saved' } as never).save(row);
+  };
+  assert.equal(await save(z.string(), { itemId: MAX_ID, title: 'Milk' }), 'saved');
+  await assert.rejects(save(z.string(), { itemId: 'milk', title: 'Milk' }), /row: itemId/);
+
+  const slow = z.string().refine(async (title) => title !== 'Beer', 'Not here');
+  assert.equal(await save(slow, { itemId: newid(), title: 'Milk' }), 'saved');
+  await assert.rejects(save(slow, { itemId: newid(), title: 'Beer' }), /title: Not here/);
 });

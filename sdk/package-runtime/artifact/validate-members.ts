@@ -1,5 +1,5 @@
 import { PERSISTENT_VAR_SCOPES } from '../../data/settings/names';
-import { isid } from '../../util/ids';
+import { hasIdForm } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
 import {
   addOnce,
@@ -137,7 +137,7 @@ export function fitsValueType(value: unknown, type: string): boolean {
     case 'any':
       return true;
     case 'id':
-      return typeof value === 'string' && isid(value);
+      return typeof value === 'string' && hasIdForm(value);
     case 'string':
       return typeof value === 'string';
     case 'number':
