@@ -1,1 +1,5 @@
-export function buildHost(entry: string, outdir: string): Promise<string>;
+export function buildHost(
+  entry: string,
+  outdir: string,
+  options?: { minify?: boolean },
+): Promise<string>;

@@ -7,10 +7,11 @@ import { build } from 'esbuild';
 import { hostBundleOptions } from './bundle.mjs';
 
 /** Answers the path of the file to start. */
-export async function buildHost(entry, outdir) {
+export async function buildHost(entry, outdir, { minify = false } = {}) {
   const [codePath, launcherPath] = ['host.cjs', 'main.js'].map((name) => join(outdir, name));
   await build({
     ...hostBundleOptions,
+    minify,
     entryPoints: [entry],
     outfile: codePath,
     // Node 20 takes a code cache for scripts only, and gives them neither `import()` nor its meta.

@@ -1,5 +1,6 @@
 // The whole application, with a look at its keys. It dies at the step that `DIE_AT` names.
 import '../../server/main';
+import os from 'node:os';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext } from '../../sdk/context/current';
 import { getUserRole } from '../../sdk/data/authority/authority';
@@ -106,6 +107,8 @@ const commands = {
 };
 export type IdentityCommands = typeof commands;
 
+// The name goes into the homes that the repository keeps.
+Object.assign(os, { hostname: () => 'computer' });
 // A relaunched process would be out of the test's hands, so the test starts the next one itself.
 getDesktop().app.relaunchAfterExit = () => console.log('Asked for a restart');
 DEATHS[process.env.DIE_AT as Death]?.();

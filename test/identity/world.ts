@@ -6,11 +6,14 @@ import { type AddressInfo, createServer as createTcpServer } from 'node:net';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
+import { createContractConsumerMembers } from '../../sdk/contracts/consumer/members';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
 import type { InvitesContract } from '../../sdk/contracts/system/invites-shape';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
+import type { IContractTransport } from '../../sdk/contracts/types';
+import { lazyMembers } from '../../sdk/define/lazy-members';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { GroupMemberRole } from '../../sdk/system/levels';
@@ -76,15 +79,23 @@ export class Host {
   identity!: IdentityTools;
   invites!: InvitesContract['tools'];
   notifications!: NotificationsContract['tools'];
-  readonly #home = scratchFolder();
+  #transport!: IContractTransport;
+  readonly home: string;
+  readonly #entry: string;
   readonly #env: Record<string, string>;
 
-  /** Signed out, unless a user is given. */
-  static async start(t: Owner, env: Record<string, string>, user?: PeerSetup): Promise<Host> {
-    const host = new Host({
+  /** Signed out, unless a user is given. The home may be one that another host has left. */
+  static async start(
+    t: Owner,
+    env: Record<string, string>,
+    user?: PeerSetup,
+    { home = scratchFolder(), entry = HOST_ENTRY } = {},
+  ): Promise<Host> {
+    const keyring = await startKeyring(join(home, '.local', 'share', 'keyrings'));
+    const host = new Host(home, entry, {
       ...NO_DISPLAY,
       ...(await hostEnvironment()),
-      ...(await startKeyring()),
+      ...keyring,
       ...env,
     });
     t.after(() => host.program.stop('SIGKILL'));
@@ -93,7 +104,9 @@ export class Host {
     return host;
   }
 
-  private constructor(env: Record<string, string>) {
+  private constructor(home: string, entry: string, env: Record<string, string>) {
+    this.home = home;
+    this.#entry = entry;
     this.#env = env;
   }
 
@@ -111,19 +124,20 @@ export class Host {
   }
 
   get #databases(): string {
-    return join(this.#home, 'orvel', 'data', 'dbs');
+    return join(this.home, 'orvel', 'data', 'dbs');
   }
 
   async launch(death?: Death): Promise<void> {
     await this.program?.stop('SIGKILL');
     const env = { ...this.#env, DIE_AT: death };
-    this.program = await startProgram(HOST_ENTRY, { home: this.#home, env, isShippedBuild: true });
+    this.program = await startProgram(this.#entry, { home: this.home, env, isShippedBuild: true });
   }
 
   async restart(death?: Death): Promise<void> {
     await this.launch(death);
-    const { identity, transport } = await openCommandLine(this.#home);
+    const { identity, transport } = await openCommandLine(this.home);
     this.identity = identity;
+    this.#transport = transport;
     const invites = getInvitesContractDefinition();
     this.invites = createContractConsumer<InvitesContract>(invites, transport).tools;
     const notifications = getNotificationsContractDefinition();
@@ -131,6 +145,13 @@ export class Host {
       notifications,
       transport,
     ).tools;
+  }
+
+  /** The tools of any contract, a package's too. Without a store's id, in the personal store. They outlive restarts. */
+  tools<Tools>(contractId: string, dataContextId?: string): Tools {
+    const members = () =>
+      createContractConsumerMembers(contractId, 1, this.#transport, { dataContextId });
+    return lazyMembers((name) => (input: unknown) => members().tool(name)(input)) as Tools;
   }
 
   async connectTo(other: { address: string }): Promise<void> {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Keychain } from '../../server/credentials/keychain';
 import { eventually } from './eventually';
 import { startPrivateBus } from './private-desktop';
+import { scratchFolder } from './scratch';
 
 export class MemoryKeychain implements Keychain {
   readonly secretsByAccount = new Map<string, string>();
@@ -25,11 +26,14 @@ export class MemoryKeychain implements Keychain {
 export const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' };
 
 /**
- * Starts a real, empty, unlocked keyring on a bus of its own, and answers the environment that
- * leads a process to it. Both end with this process.
+ * Starts a real, unlocked keyring on a bus of its own, and answers the environment that leads a process to it. Both end
+ * with this process. The keyring is empty, unless its folder has what an earlier one has kept there.
  */
-export async function startKeyring(): Promise<typeof NO_KEYRING> {
+export async function startKeyring(folder = scratchFolder()): Promise<typeof NO_KEYRING> {
   const { address, env, ask } = await startPrivateBus();
+  const dataFolder = join(env.XDG_RUNTIME_DIR, '.local', 'share');
+  for (const each of [folder, dataFolder]) mkdirSync(each, { recursive: true });
+  symlinkSync(folder, join(dataFolder, 'keyrings'));
   // A keyring crashes when a program is killed that was just opening a session with it, and tests kill programs.
   // The system's own service would then start one that is locked.
   const services = join(env.XDG_RUNTIME_DIR, 'dbus-1', 'services');

@@ -25,16 +25,24 @@ process.prependOnceListener('exit', () => {
   for (const child of running) child.kill('SIGKILL');
 });
 
-/** Runs a TypeScript file, named from the repository's root, as a process with its own home. */
+/**
+ * Runs a TypeScript file, named from the repository's root, as a process with its own home. A JavaScript file was built
+ * earlier, and runs as it is.
+ */
 export async function startProgram<Served extends Commands = Commands>(
   entry: string,
   { home = scratchFolder(), env, args = [], isShippedBuild = false }: ProgramOptions = {},
 ): Promise<Program<Served>> {
-  const script = await (isShippedBuild ? shippedScript(entry) : mappedScript(entry));
+  const script = await scriptOf(entry, isShippedBuild);
   const child = spawn(process.execPath, [...script, ...args], {
     env: { ...process.env, NODE_TEST_CONTEXT: undefined, ...homeEnvironment(home), ...env },
   });
   return new Program(child, home);
+}
+
+function scriptOf(entry: string, isShippedBuild: boolean): string[] | Promise<string[]> {
+  if (entry.endsWith('.js')) return [entry];
+  return isShippedBuild ? shippedScript(entry) : mappedScript(entry);
 }
 
 async function shippedScript(entry: string): Promise<string[]> {
