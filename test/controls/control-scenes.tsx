@@ -140,9 +140,14 @@ export function History() {
   );
 }
 
+/** People who were apart have dropped the last two at one place. It stores only the item that each call names. */
 export function Board() {
   const [items, setItems] = useState(() =>
-    FRUITS.map((fruit, index) => ({ ...fruit, sortOrder: 300 - 100 * index, column: 'Left' })),
+    FRUITS.map((fruit, index) => ({
+      ...fruit,
+      sortOrder: [300, 220, 100, 100][index],
+      column: 'Left',
+    })),
   );
   probe.act = (deletedId) => setItems(items.filter(({ id }) => id !== deletedId));
   return (
@@ -150,11 +155,15 @@ export function Board() {
       {['Left', 'Right'].map((column) => (
         <SortableList
           key={column}
-          items={items.filter((item) => item.column === column)}
+          items={items.filter((item) => item.column === column).map((item) => ({ ...item }))}
           listsGroup="board"
           minHeight={200}
           containerProps={{ role: 'list', 'aria-label': column, className: 'w-50 border rounded' }}
-          onUpdate={({ items, ixMoved }) => tell(ixMoved.map((index) => items[index]!.sortOrder))}
+          onUpdate={({ items, ixMoved }) => {
+            const moved = items[ixMoved[0]!]!;
+            setItems((stored) => stored.map((item) => (item.id === moved.id ? moved : item)));
+            tell([moved.name, moved.sortOrder]);
+          }}
           onAdd={
             column === 'Left'
               ? undefined

@@ -266,11 +266,19 @@ test('a sortable list is reordered by dragging and by keys, and hands items to a
     page.locator('#apricot'),
     async () => (await itemsOf('Left').nth(1).textContent()) === 'Apple',
   );
-  await expectTold([150]);
+  await expectTold(['Apple', 160]);
   await expectTexts(itemsOf('Left'), 'Apricot', 'Apple', 'Banana', 'Grape');
   await find('button', 'Move Apple').focus();
-  await press('ArrowDown', 'ArrowDown', 'ArrowDown');
-  await expectTold([150], [50], [-10_000]);
+  await press('ArrowDown');
+  await expectTexts(itemsOf('Left'), 'Apricot', 'Banana', 'Apple', 'Grape');
+  await press('ArrowDown', 'ArrowDown');
+  const told = [
+    ['Apple', 160],
+    ['Banana', 180],
+    ['Apple', 140],
+    ['Apple', -9900],
+  ];
+  await expectTold(...told);
 
   await drag('Banana', find('list', 'Right'), async () => (await itemsOf('Right').count()) === 1);
   await expectTexts(itemsOf('Left'), 'Apricot', 'Grape', 'Apple');
@@ -283,7 +291,7 @@ test('a sortable list is reordered by dragging and by keys, and hands items to a
     async () => (await itemsOf('Left').nth(2).textContent()) === 'Grape',
     () => page.evaluate('probe.act("apricot")'),
   );
-  await expectTold([150], [50], [-10_000], [-20_000]);
+  await expectTold(...told, ['Grape', -19_900]);
   await expectTexts(itemsOf('Left'), 'Apple', 'Grape');
 });
 

@@ -1,14 +1,15 @@
-import { tell } from '../../base/message-boxes';
-
 export interface SortableItem {
   /** The item's own id, and the element id of what `renderItem` draws for it. */
   id: string;
   sortOrder?: number;
 }
 
+export interface NewSortOrder<Item extends SortableItem> {
+  item: Item;
+  sortOrder: number;
+}
+
 const END_GAP = 10_000;
-const CONVERGED_TEXT =
-  'sort order has converged to the same number in this area.  Try moving items to the top or bottom of the list to fix it';
 
 /** An item without a sort order counts as the smallest. */
 export function inSortOrder<Item extends SortableItem>(
@@ -19,20 +20,49 @@ export function inSortOrder<Item extends SortableItem>(
   return items.toSorted((a, b) => (orderOf(a) - orderOf(b)) * (isAscending ? 1 : -1));
 }
 
-/** The sort order that puts an item at `position` among the others, which are in their order. */
-export function sortOrderAt(
+/**
+ * The sort order that puts an item at `position` among the others, which are in their order, and new ones for those that
+ * make room: people who were apart have given equal ones, and imported items may have none.
+ */
+export function placeAt<Item extends SortableItem>(
   position: number,
-  others: readonly SortableItem[],
+  others: readonly Item[],
   isAscending: boolean,
-): number {
-  const now = Date.now();
-  if (position === 0) return isAscending ? (others[0]?.sortOrder ?? now) - END_GAP : now;
-  if (position >= others.length) {
-    return (others.at(-1)?.sortOrder ?? now) + (isAscending ? END_GAP : -END_GAP);
+): { sortOrder: number; pushed: NewSortOrder<Item>[] } {
+  const smaller = others[isAscending ? position - 1 : position];
+  const larger = isAscending ? others.slice(position) : others.slice(0, position).reverse();
+  const sortOrders = sortOrdersAbove(smaller, larger);
+  const pushed = larger
+    .slice(0, sortOrders.length - 1)
+    .map((item, index) => ({ item, sortOrder: sortOrders[index + 1]! }))
+    .reverse(); // the farthest first, so that none passes another
+  return { sortOrder: sortOrders[0]!, pushed };
+}
+
+/** Sort orders for an item just above `smaller`, and for as many of the `larger` ones as must change, nearest first. */
+function sortOrdersAbove(
+  smaller: SortableItem | undefined,
+  larger: readonly SortableItem[],
+): number[] {
+  const nearest = larger[0]?.sortOrder;
+  if (!smaller && nearest !== undefined) return [nearest - END_GAP];
+  const floor = smaller?.sortOrder ?? Number.MIN_VALUE;
+  for (const [changedCount, { sortOrder: ceiling = floor }] of larger.entries()) {
+    if (ceiling <= floor) continue;
+    const sortOrders = numbersBetween(floor, ceiling, changedCount + 1);
+    if (isRising([floor, ...sortOrders, ceiling])) return sortOrders;
   }
-  const [before, after] = [others[position - 1]?.sortOrder, others[position]?.sortOrder];
-  const larger = (isAscending ? after : before) ?? now;
-  const smaller = (isAscending ? before : after) ?? Number.MIN_VALUE;
-  if (larger === smaller) void tell(CONVERGED_TEXT);
-  return larger - (larger - smaller) / 2;
+  const now = Date.now();
+  const top = now > floor ? now : floor + END_GAP; // whoever dropped that one has a clock that is ahead
+  return [...numbersBetween(floor, top, larger.length), top];
+}
+
+function numbersBetween(low: number, high: number, count: number): number[] {
+  const gap = (high - low) / (count + 1);
+  return Array.from({ length: count }, (_, index) => high - gap * (count - index));
+}
+
+/** False where the numbers lie so close that some have been rounded to the same one. */
+function isRising(numbers: readonly number[]): boolean {
+  return numbers.every((number, index) => index === 0 || number > numbers[index - 1]!);
 }

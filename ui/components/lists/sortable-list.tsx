@@ -13,7 +13,7 @@ import type { Subscribable } from '../../../sdk/events/observable';
 import { useLatest } from '../../base/hooks/use-latest';
 import { useLiveValue } from '../../base/hooks/use-live-value';
 import { dragEvents, endDragging, putBack, useAsBeforeDrag } from './dragging';
-import { inSortOrder, type SortableItem, sortOrderAt } from './sort-order';
+import { inSortOrder, type NewSortOrder, placeAt, type SortableItem } from './sort-order';
 
 export interface SortableListProps<Item extends SortableItem> {
   items: readonly Item[] | Subscribable<readonly Item[]>;
@@ -24,7 +24,10 @@ export interface SortableListProps<Item extends SortableItem> {
   dragHandleClassName?: string;
   /** Lists of the same group exchange items. */
   listsGroup?: string;
-  /** The moved item has its new `sortOrder` already; storing it is left to the owner. */
+  /**
+   * The moved item has its new `sortOrder` already; storing it is left to the owner. A drop where two items leave no room
+   * calls this for each that makes some, and then for the dropped one.
+   */
   onUpdate?(move: { items: Item[]; ixMoved: number[] }): void;
   /** Told of an item dropped in from another list of the group. When absent, none can be. */
   onAdd?(itemId: string, sortOrder: number): void;
@@ -59,19 +62,29 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
   const sortHandle = props.dragHandleClassName ?? `sort-handle-${listId}`;
   const group = props.listsGroup ?? listId;
 
+  function update(changes: readonly NewSortOrder<Item>[]): void {
+    const changed = changes.flatMap(({ item, sortOrder }) => {
+      // Somebody else may have changed it during the drag, or deleted it.
+      const latestItem = latestItems.find(({ id }) => id === item.id);
+      return latestItem ? Object.assign(latestItem, { sortOrder }) : [];
+    });
+    renderAgain();
+    const list = inSortOrder(latestItems, isAscending);
+    for (const item of changed) props.onUpdate?.({ items: list, ixMoved: [list.indexOf(item)] });
+  }
+
   const latest = useLatest({
     acceptsItems: Boolean(props.onAdd),
     add(itemId: string, position: number): void {
-      props.onAdd?.(itemId, sortOrderAt(position, items, isAscending));
+      const { sortOrder, pushed } = placeAt(position, items, isAscending);
+      update(pushed);
+      props.onAdd?.(itemId, sortOrder);
     },
     move(from: number, to: number): void {
-      // Somebody else may have changed it during the drag, or deleted it.
-      const item = latestItems.find(({ id }) => id === items[from]?.id);
+      const item = items[from];
       if (!item || !items[to]) return;
-      const others = items.toSpliced(from, 1);
-      item.sortOrder = sortOrderAt(to, others, isAscending);
-      renderAgain();
-      props.onUpdate?.({ items: others.toSpliced(to, 0, item), ixMoved: [to] });
+      const { sortOrder, pushed } = placeAt(to, items.toSpliced(from, 1), isAscending);
+      update([...pushed, { item, sortOrder }]);
     },
   });
 
