@@ -226,15 +226,24 @@ test('groups are searched by name and description', async () => {
   await ann.see('No matching groups');
 });
 
-test('a member whom only the contacts know is copied into the group, and is removed on a yes', async () => {
+test('a member whom only the contacts know is copied into the group, and is put out on a yes', async () => {
   await openGroup(ann, 'Members');
   await ann.host.call('addMembers', groupId, ['Cy Cole'], ann.user.userId);
   await memberRow(ann, 'Cy Cole').getByText('New User').waitFor();
   await openGroup(bob, 'Members');
   await memberRow(bob, 'Cy Cole').waitFor();
 
+  const role = memberRow(ann, 'Cy Cole').getByRole('combobox');
+  const chooseNone = () => role.selectOption('None');
   const remove = () => memberRow(ann, 'Cy Cole').getByTitle('Remove member').click();
-  assert.equal(await dialogOf(ann, remove, 'Cancel'), 'Remove this member from the group?');
+  for (const putOut of [chooseNone, remove]) {
+    assert.equal(await dialogOf(ann, putOut, 'Cancel'), 'Remove this member from the group?');
+    assert.equal(await role.inputValue(), String(GroupMemberRole.Reader));
+  }
+  await dialogOf(ann, chooseNone);
+  await eventually(async () => {
+    assert.equal(await role.inputValue(), String(GroupMemberRole.None));
+  });
   await dialogOf(ann, remove);
   await memberRow(bob, 'Cy Cole').waitFor({ state: 'detached' });
 });

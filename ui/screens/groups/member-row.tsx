@@ -25,6 +25,7 @@ const ROLE_CHOICES: GroupMemberRole[] = [
   GroupMemberRole.None,
   ...GRANTABLE_ROLES.map(({ value }) => value),
 ];
+const REMOVAL_QUESTION = 'Remove this member from the group?';
 const LABELS_BY_SOURCE: Partial<Record<UserSource, string>> = {
   userDataContext: 'Personal',
   otherDataContexts: 'Other Groups',
@@ -78,6 +79,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   const name = user?.name || member.userId;
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
+    if (newRole === GroupMemberRole.None && !(await ask(REMOVAL_QUESTION))) return;
     // A role that counts stays with the key that was let in, whatever the profile shows.
     const isLetInAnew = role === GroupMemberRole.None && newRole > GroupMemberRole.None;
     const isForOtherKey = isLetInAnew && hasOtherKey({ member, user });
@@ -95,7 +97,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   }
 
   async function remove(): Promise<void> {
-    if (!(await ask('Remove this member from the group?'))) return;
+    if (!(await ask(REMOVAL_QUESTION))) return;
     try {
       await members.delete(groupMemberId);
     } catch (error) {
