@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { presentObjects, storePack } from './local-repository';
+import { presentObjects, storePacks } from './local-repository';
 
 test('a push that an earlier version kept as a bundle can be fetched, whatever its commits are called', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'bundle-'));
@@ -21,6 +21,6 @@ test('a push that an earlier version kept as a bundle can be fetched, whatever i
   const tip = git('rev-parse', 'HEAD').toString().trim();
   const bundle = git('bundle', 'create', '-q', '-', 'HEAD', '^HEAD~');
   process.env.GIT_DIR = join(folder, 'other');
-  await storePack(bundle);
+  await storePacks([bundle]);
   assert.deepEqual(await presentObjects([tip]), new Set([tip]));
 });

@@ -13,18 +13,27 @@ import {
   isAncestor,
   presentObjects,
   resolveObject,
-  storePack,
+  storePacks,
   wholeObjects,
 } from './local-repository';
 
 /** The largest pack that is kept as a row: while that travels, the other rows wait. */
 const MAX_ROW_BYTES = 4 * 1024 * 1024;
 
+/** Their packs are in memory together. One by one, the pushes of a year took minutes. */
+const MAX_TAKEN_AT_ONCE = 100;
+
 type GitShape = ShapeOf<typeof gitContract>;
 type GitTools = GitShape['tools'];
 type Packs = ConsumerTable<GitShape['tables']['Packs']>;
 type Listing = Awaited<ReturnType<GitTools['git-read-repository']>>;
+type Bundle = Listing['bundles'][number];
 type PushedRef = Parameters<GitTools['git-record-push']>[0]['refs'][number];
+
+interface Failure {
+  bundle: Bundle;
+  reason: string;
+}
 
 export interface PushRequest {
   /** Empty to delete the ref. */
@@ -39,7 +48,7 @@ export class RemoteRepository {
   /** Tips that a push may leave behind, as Git has compared them with what its user last fetched. */
   readonly leasedTips = new Set<string>();
   readonly #repositoryId: string;
-  readonly #bundles: Listing['bundles'];
+  readonly #bundles: readonly Bundle[];
   readonly #git: GitTools;
   readonly #packs: Packs;
   readonly #files: FilesTools;
@@ -102,25 +111,43 @@ export class RemoteRepository {
 
   /** Stores the objects of the bundles that are missing here. Answers why the first could not be taken: later ones build on it. */
   async #takeBundles(): Promise<string | undefined> {
-    const tipsOf = ({ updates }: Listing['bundles'][number]) =>
-      updates.flatMap(({ commit }) => commit ?? []);
+    const tipsOf = ({ updates }: Bundle) => updates.flatMap(({ commit }) => commit ?? []);
     const present = await presentObjects(this.#bundles.flatMap(tipsOf));
-    let reason: string | undefined;
+    let failures: Failure[] = [];
     let waiting = this.#bundles.filter((bundle) => tipsOf(bundle).some((tip) => !present.has(tip)));
     // Bundles sort by their makers' clocks, so one may come before another that it builds on.
     for (let before = -1; waiting.length !== before; ) {
       before = waiting.length;
-      reason = undefined;
-      const failed: typeof waiting = [];
-      for (const bundle of waiting) {
-        await this.#take(bundle).catch((error) => {
-          reason ??= errorMessage(error);
-          failed.push(bundle);
-        });
-      }
-      waiting = failed;
+      failures = [];
+      for (const bundles of takenAtOnce(waiting)) failures.push(...(await this.#take(bundles)));
+      waiting = failures.map(({ bundle }) => bundle);
     }
-    return reason;
+    return failures[0]?.reason;
+  }
+
+  /** Stores all together, or if that fails each half by itself, until those that fail are alone. */
+  async #take(bundles: readonly Bundle[]): Promise<Failure[]> {
+    try {
+      const packs = await Promise.all(bundles.map((bundle) => this.#packsOf(bundle)));
+      await storePacks(packs.flat());
+      return [];
+    } catch (error) {
+      const [bundle] = bundles;
+      if (bundle && bundles.length === 1) return [{ bundle, reason: errorMessage(error) }];
+      const middle = bundles.length / 2;
+      const failures = await this.#take(bundles.slice(0, middle));
+      return [...failures, ...(await this.#take(bundles.slice(middle)))];
+    }
+  }
+
+  /** Answers none while the push's row has not reached this device. */
+  async #packsOf({ bundleId, fileId }: Bundle): Promise<Uint8Array[]> {
+    if (fileId) {
+      const limit = { maxBytes: FILES_MAX_FILE_BYTES };
+      return [(await readWholeFile(this.#files.read, fileId, limit)).bytes];
+    }
+    const row = await this.#packs.get(bundleId);
+    return row ? [Buffer.from(row.objects, 'base64')] : [];
   }
 
   /** Usual pushes are kept as rows, which reach every device by themselves. Files reach only those that ask. */
@@ -129,16 +156,6 @@ export class RemoteRepository {
     printWarning('This push is large: keep Orvel running until another device has fetched it.');
     const { fileId } = await saveWholeFile(this.#files, { name: 'push.pack', bytes: pack });
     return { fileId };
-  }
-
-  async #take({ bundleId, fileId }: Listing['bundles'][number]): Promise<void> {
-    if (fileId) {
-      const limit = { maxBytes: FILES_MAX_FILE_BYTES };
-      await storePack((await readWholeFile(this.#files.read, fileId, limit)).bytes);
-    } else {
-      const row = await this.#packs.get(bundleId);
-      if (row) await storePack(Buffer.from(row.objects, 'base64'));
-    }
   }
 
   /** What to record for the ref, or why not, in the words to which Git adds its own advice. */
@@ -158,4 +175,16 @@ export class RemoteRepository {
     if (!current || supersedes.includes(current)) return { name, commit, supersedes };
     return known.has(current) ? 'non-fast forward' : 'fetch first';
   }
+}
+
+/** Usual pushes that follow each other are taken together, and each large one alone. */
+function takenAtOnce(bundles: readonly Bundle[]): Bundle[][] {
+  const groups: Bundle[][] = [];
+  for (const bundle of bundles) {
+    const last = groups.at(-1);
+    const isFull = !last || last.length === MAX_TAKEN_AT_ONCE || Boolean(last[0]?.fileId);
+    if (isFull || bundle.fileId) groups.push([bundle]);
+    else last.push(bundle);
+  }
+  return groups;
 }
