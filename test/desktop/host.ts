@@ -32,6 +32,7 @@ const desktop = getDesktop();
 const browser = () => browserWindow().page.browser.pipe.root;
 const relaunchMark = join(homedir(), 'relaunch');
 let isDbAccessEnabled = false;
+let laterWindowCount = 0;
 
 const commands = {
   ...windowCommands,
@@ -47,6 +48,7 @@ const commands = {
   minimize: () => setWindowState(browserWindow().page, 'minimized'),
   crashPage: () => browserWindow().page.session.tell('Page.crash'),
   closeWindow: () => void browserWindow().close(),
+  laterWindowCount: () => laterWindowCount,
   openBrowserWindow: () => browser().send('Target.createTarget', { url: 'about:blank' }),
   async capture(options: CaptureOptions) {
     const { data, ...size } = await eventually(
@@ -126,6 +128,9 @@ if (!installProtocolHandler()) {
     setDbAccessEnabled(isEnabled) {
       isDbAccessEnabled = isEnabled;
     },
+  });
+  browser().on('Target.targetCreated', ({ targetInfo }) => {
+    if (targetInfo.type === 'page') laterWindowCount++;
   });
   serveCommands(commands);
 }

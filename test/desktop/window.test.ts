@@ -72,6 +72,17 @@ test('the page is never left and no window opens; web links go to the system', a
   await untilPageSays(host, '[window.isSameDocument, location.hash]', [true, '#settings']);
   await host.call('whenLoaded');
 
+  // These clicks ask a browser for another window, which would cover ours until it is closed.
+  await run('location.hash = "here"');
+  for (const link of ['Other page', 'Fragment']) {
+    await host.call('click', link, 'middle');
+    for (const key of ['Ctrl', 'Shift']) await host.call('click', link, 'left', [key]);
+  }
+  await host.call('click', 'Web link', 'right');
+  await host.call('click', 'Web link', 'middle');
+  await eventually(() => assert.equal(opened(), 'https://orvel.invalid/a%20b\n'.repeat(2)));
+  assert.deepEqual([await host.call('laterWindowCount'), await run('location.hash')], [0, '#here']);
+
   await host.call('openBrowserWindow').catch(() => {});
   await eventually(async () => assert.equal((await host.call('targetUrls')).length, 1));
 });

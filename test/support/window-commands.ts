@@ -29,11 +29,11 @@ export const windowCommands = {
     return String((await shownNodes()).findLast(hasFocus)?.name?.value);
   },
 
-  /** Waits for the last thing of that name to show, and clicks its middle. */
-  async click(name: string, button: 'left' | 'right' = 'left') {
+  /** Waits for the last thing of that name to show, and clicks its middle, with some keys held down if need be. */
+  async click(name: string, button: 'left' | 'middle' | 'right' = 'left', keys: string[] = []) {
     const at = await eventually(() => middleOf(name));
     await session().send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
-    const click = { ...at, button, clickCount: 1 };
+    const click = { ...at, button, clickCount: 1, modifiers: modifierBits(keys) };
     await session().send('Input.dispatchMouseEvent', { type: 'mousePressed', ...click });
     // What the click does may end the window before the browser has answered.
     await session()
@@ -49,11 +49,11 @@ export const windowCommands = {
   async press(chord: string) {
     const parts = chord.split('+');
     const key = parts.at(-1) ?? '';
-    const modifiers = parts.reduce(
-      (bits, part) => (MODIFIERS.includes(part) ? bits | (1 << MODIFIERS.indexOf(part)) : bits),
-      0,
-    );
-    const event = { key, modifiers, windowsVirtualKeyCode: KEY_CODES[key] };
+    const event = {
+      key,
+      modifiers: modifierBits(parts),
+      windowsVirtualKeyCode: KEY_CODES[key],
+    };
     const text = key === 'Enter' ? '\r' : undefined;
     await session().send('Input.dispatchKeyEvent', { type: 'keyDown', ...event, text });
     await session().send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
@@ -79,6 +79,13 @@ export function browserWindow(): BrowserWindow {
   const window = getUIWindow();
   assert.ok(window instanceof BrowserWindow, 'No window is open');
   return window;
+}
+
+function modifierBits(keys: string[]): number {
+  return keys.reduce(
+    (bits, key) => (MODIFIERS.includes(key) ? bits | (1 << MODIFIERS.indexOf(key)) : bits),
+    0,
+  );
 }
 
 function session(): Session {

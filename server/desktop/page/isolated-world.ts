@@ -8,6 +8,8 @@ import { onUserEvent, Surface } from './surface';
 
 declare function desktopSend(text: string): void;
 
+const MIDDLE_BUTTON = 1;
+
 let nearWorld: MessagePort | undefined;
 addEventListener(BRIDGE_EVENT, meetNearWorld, { once: true, capture: true });
 const draw = window === window.top ? serveTopFrame() : undefined;
@@ -41,6 +43,7 @@ function serveTopFrame(): (message: ToPage) => void {
   afterThePage('keydown', (event) => bar.takeShortcut(event));
   afterThePage('keydown', refuseBrowserCommand);
   afterThePage('click', followLink);
+  afterThePage('auxclick', followLink);
   afterThePage('contextmenu', askForContextMenu);
 
   return (message) => {
@@ -80,9 +83,16 @@ function refuseBrowserCommand(event: KeyboardEvent): void {
 
 function followLink(event: MouseEvent): void {
   const link = linkOf(event);
-  if (!link || link.hasAttribute('download') || link.getAttribute('href')?.startsWith('#')) return;
+  if (!link || event.button > MIDDLE_BUTTON) return;
+  const staysInPage = link.hasAttribute('download') || link.getAttribute('href')?.startsWith('#');
+  if (staysInPage && !asksForAnotherWindow(event)) return;
   event.preventDefault(); // an empty address would even reload the page
   if (isWebOrMailLink(link.href)) tell({ type: 'link', url: link.href });
+}
+
+/** Such a click opens a window of the browser, which covers ours, as if that had closed, until the host closes it. */
+function asksForAnotherWindow({ button, ctrlKey, metaKey, shiftKey }: MouseEvent): boolean {
+  return button !== 0 || ctrlKey || metaKey || shiftKey;
 }
 
 function askForContextMenu(event: MouseEvent): void {
