@@ -48,6 +48,12 @@ const commands = {
   minimize: () => setWindowState(browserWindow().page, 'minimized'),
   crashPage: () => browserWindow().page.session.tell('Page.crash'),
   closeWindow: () => void browserWindow().close(),
+  async dropFile(path: string, x: number, y: number) {
+    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await browserWindow().page.session.send('Input.dispatchDragEvent', { type, x, y, data });
+    }
+  },
   laterWindowCount: () => laterWindowCount,
   openBrowserWindow: () => browser().send('Target.createTarget', { url: 'about:blank' }),
   async capture(options: CaptureOptions) {

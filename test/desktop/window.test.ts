@@ -72,12 +72,13 @@ test('the page is never left and no window opens; web links go to the system', a
   await untilPageSays(host, '[window.isSameDocument, location.hash]', [true, '#settings']);
   await host.call('whenLoaded');
 
-  // These clicks ask a browser for another window, which would cover ours until it is closed.
+  // These ask a browser for another window, which would cover ours until it is closed.
   await run('location.hash = "here"');
   for (const link of ['Other page', 'Fragment']) {
     await host.call('click', link, 'middle');
     for (const key of ['Ctrl', 'Shift']) await host.call('click', link, 'left', [key]);
   }
+  await host.call('dropFile', join(programs, 'xdg-open'), 600, 600); // where nothing takes it
   await host.call('click', 'Web link', 'right');
   await host.call('click', 'Web link', 'middle');
   await eventually(() => assert.equal(opened(), 'https://orvel.invalid/a%20b\n'.repeat(2)));

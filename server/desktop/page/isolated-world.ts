@@ -45,6 +45,8 @@ function serveTopFrame(): (message: ToPage) => void {
   afterThePage('click', followLink);
   afterThePage('auxclick', followLink);
   afterThePage('contextmenu', askForContextMenu);
+  afterThePage('dragover', refuseStrayDrop);
+  afterThePage('drop', refuseStrayDrop);
 
   return (message) => {
     if (message.type === 'look') {
@@ -93,6 +95,14 @@ function followLink(event: MouseEvent): void {
 /** Such a click opens a window of the browser, which covers ours, as if that had closed, until the host closes it. */
 function asksForAnotherWindow({ button, ctrlKey, metaKey, shiftKey }: MouseEvent): boolean {
   return button !== 0 || ctrlKey || metaKey || shiftKey;
+}
+
+/** Stops a file or link that is dropped where nothing takes it: the browser would open it in a window of its own. */
+function refuseStrayDrop(event: DragEvent): void {
+  const [element] = event.composedPath();
+  if (element instanceof Element && element.matches('input, :read-write')) return;
+  event.preventDefault();
+  if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
 }
 
 function askForContextMenu(event: MouseEvent): void {
