@@ -1,5 +1,4 @@
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
-import { accountFromFuture } from '../../sdk/identity/account-from-future';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { Listeners } from '../../sdk/util/listeners';
 
@@ -15,24 +14,15 @@ const MAX_DEVICES = 30;
 /** How long a mismatch is listed: longer than the wait between two dials, which note it again. */
 const KEPT_MS = 20 * 60_000;
 
-/** The devices that cannot connect because their clock and ours differ too much, this one included. */
+/** The devices that cannot connect because their clock and ours differ too much. */
 export class ClockMismatches {
   readonly #byDeviceId = new BoundedMap<string, ClockMismatch & { notedAt: number }>(MAX_DEVICES);
-  readonly #localDevice: Pick<DeviceInfo, 'userId' | 'deviceId'>;
   readonly #changed = new Listeners('Error handling a change of clock mismatches:');
 
-  constructor(localDevice: Pick<DeviceInfo, 'userId' | 'deviceId'>) {
-    this.#localDevice = localDevice;
-    for (const { message } of this.list()) console.warn(message);
-  }
-
   list(): ClockMismatch[] {
-    const { userId, deviceId: ownId } = this.#localDevice;
-    const ownMessage = accountFromFuture(userId);
-    const others = [...this.#byDeviceId.values()]
+    return [...this.#byDeviceId.values()]
       .filter(({ notedAt }) => performance.now() - notedAt < KEPT_MS)
       .map(({ deviceId, message }) => ({ deviceId, message }));
-    return ownMessage ? [{ deviceId: ownId, message: ownMessage }, ...others] : others;
   }
 
   onChanged(listener: () => void): () => void {

@@ -65,7 +65,7 @@ export class ConnectionManager {
   /** The connections of other people's devices that are neither a link nor refused yet. */
   readonly admissions = new TransportSetups(MAX_ADMISSIONS);
   readonly meshMetrics = new MeshMetrics();
-  readonly clockMismatches: ClockMismatches;
+  readonly clockMismatches = new ClockMismatches();
   readonly onDisposed = observable(false);
   /** The partners of all stores together. They are the last to go when no slot is free. */
   election: ElectionResult = { preferredDeviceIds: [], preferredByDeviceIds: [] };
@@ -92,7 +92,6 @@ export class ConnectionManager {
     this.MAX_CONNECTIONS = options.maxConnections ?? PeerDeviceConsts.MAX_CONNECTIONS;
     this.userContext = options.userContext;
     this.localDevice = options.localDevice;
-    this.clockMismatches = new ClockMismatches(options.localDevice);
     this.getPeerGroupDevice = options.getPeerGroupDevice;
     this.directory = new StoreDirectory(this.userContext, this.localDevice);
     this.directory.onChanged(() => {

@@ -312,16 +312,12 @@ test('whoever could not be reached is dialled at once when the clock has been se
   await eventually(() => assert.ok(countDials() > before));
 });
 
-test('an account that was made under a clock ahead is told why no device accepts it', async (t) => {
-  const logged = captureConsole(t);
+test('an account that was made under a clock ahead connects like any other', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 86_400_000 });
   const identity = newIdentity();
   t.mock.timers.reset();
   const [device, other] = [await openDevice(t, identity), await openDevice(t, 'Other')];
-  await assert.rejects(other.connectTo(device));
-  const [mismatch, ...others] = device.connectionManager.clockMismatches.list();
-  assert.deepEqual([mismatch?.deviceId, others], [device.deviceId, []]);
-  assert.match(logged(), /^This account dates from .* check the date and time\.$/m);
+  await other.connectTo(device);
 });
 
 test('the cloud service hands out ICE servers, and is dialled again when lost', async (t) => {

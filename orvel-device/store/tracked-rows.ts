@@ -1,5 +1,4 @@
 import { fieldValue } from '../../sdk/orm/field-value';
-import { ignoringIdTimes } from '../../sdk/orm/schema/id-schema';
 import { SubscribableDataSource } from '../../sdk/orm/sources/subscribable-data-source';
 import { whenWritable } from '../../sdk/orm/sql/database';
 import { localRowsError } from '../../sdk/orm/sql/migration';
@@ -185,8 +184,7 @@ export class TrackedRows extends SQLDataSource {
   }
 
   #parse({ name }: Field, value: unknown): { success: boolean; data?: unknown } {
-    const member = this.schema.shape[name];
-    return ignoringIdTimes(() => member?.safeParse(value)) ?? { success: false };
+    return this.schema.shape[name]?.safeParse(value) ?? { success: false };
   }
 
   #wasLocalOnly(): boolean {

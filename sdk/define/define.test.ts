@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { z } from 'zod';
 import { zodPeerId } from '../orm/schema/id-schema';
-import { MAX_ID, newid } from '../util/ids';
+import { MAX_ID } from '../util/ids';
 import { type ConsumingHost, contractRef, createContractRef } from './contract-ref';
 import { defineTable } from './declare/table';
 import { lazyMembers } from './lazy-members';
@@ -137,16 +137,10 @@ test('a row keeps what the next release has put into its records, and is else sa
   assert.deepEqual(saved, [['Items', 'save', [expected]]]);
 });
 
-test('a row from a computer whose clock ran ahead can be saved, and a rule may take its time', async () => {
-  const save = (title: z.ZodTypeAny, row: { itemId: string; title: string }) => {
-    const schema = z.object({ itemId: zodPeerId, title });
-    const Items = defineTable({ name: 'Items', primaryKeyName: 'itemId', schema });
-    return Items({ callOwnedTable: async () => 'saved' } as never).save(row);
-  };
-  assert.equal(await save(z.string(), { itemId: MAX_ID, title: 'Milk' }), 'saved');
-  await assert.rejects(save(z.string(), { itemId: 'milk', title: 'Milk' }), /row: itemId/);
-
-  const slow = z.string().refine(async (title) => title !== 'Beer', 'Not here');
-  assert.equal(await save(slow, { itemId: newid(), title: 'Milk' }), 'saved');
-  await assert.rejects(save(slow, { itemId: newid(), title: 'Beer' }), /title: Not here/);
+test('a row from a computer whose clock ran ahead can be saved', async () => {
+  const schema = z.object({ itemId: zodPeerId });
+  const Items = defineTable({ name: 'Items', primaryKeyName: 'itemId', schema });
+  const ctx = { callOwnedTable: async () => 'saved' } as never;
+  assert.equal(await Items(ctx).save({ itemId: MAX_ID }), 'saved');
+  await assert.rejects(Items(ctx).save({ itemId: 'milk' }), /Invalid Items row: itemId/);
 });

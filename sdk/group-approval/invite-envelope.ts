@@ -8,7 +8,6 @@ import {
   inviteEnvelopeSchema,
   ORVEL_INVITE_VERSION,
 } from '../invites/shapes';
-import { ignoringIdTimes } from '../orm/schema/id-schema';
 import { type InviteMessage, inviteMessageSchema, inviteMessageSender } from './invite-message';
 
 export interface OpenedInviteEnvelope {
@@ -24,7 +23,7 @@ export function sealInviteEnvelope(
   sender: { secretKey: string },
   recipient: { userId: string; publicBoxKey: string },
 ): InviteEnvelope {
-  const signed = signObjectWithSecretKey(parseMessage(message), sender.secretKey);
+  const signed = signObjectWithSecretKey(inviteMessageSchema.parse(message), sender.secretKey);
   return inviteEnvelopeSchema.parse({
     v: ORVEL_INVITE_VERSION,
     to: recipient.userId,
@@ -42,7 +41,7 @@ export function openInviteEnvelope(
   if (to !== me.userId) throw new Error('Invite envelope is addressed to a different user');
   const signed = signedObjectSchema.parse(openBoxWithSecretKey(box, me.secretKey, options));
   return {
-    message: parseMessage(openSignedObject(signed)),
+    message: inviteMessageSchema.parse(openSignedObject(signed)),
     senderPublicKey: signed.publicKey,
     senderPublicBoxKey: box.fromPublicKey,
   };
@@ -61,8 +60,4 @@ export function verifyInviteSender(opened: OpenedInviteEnvelope): InviteIdentity
     throw new Error('Invite message was not sent by the identity it names');
   }
   return sender;
-}
-
-function parseMessage(message: unknown): InviteMessage {
-  return ignoringIdTimes(() => inviteMessageSchema.parse(message));
 }

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { hashValue } from '../crypto/hashes';
 import { newToken } from '../crypto/keys';
-import { isid } from '../util/ids';
+import { hasIdForm } from '../util/ids';
 
 export const KEY_ROTATION_REASONS = ['rotation', 'compromised', 'lost'] as const;
 export type KeyRotationReason = (typeof KEY_ROTATION_REASONS)[number];
@@ -83,7 +83,7 @@ export function rotateCredentialRecord(
   current: CredentialRecordInput,
   { secretKey, oldPublicKey, at = new Date(), reason }: KeyRotation,
 ): CredentialRecord {
-  if (!isid(current.userId)) {
+  if (!hasIdForm(current.userId)) {
     throw new Error(`Credential record has an invalid userId: ${current.userId}`);
   }
   const retired: PreviousPublicKey = { publicKey: oldPublicKey, replacedAt: at.toISOString() };

@@ -2,7 +2,6 @@ import { decodeBase64, encodeBase64 } from '../crypto/base64url';
 import { newToken } from '../crypto/keys';
 import { openSignedObject, signObjectWithSecretKey } from '../crypto/signatures';
 import { bytesToText, textToBytes } from '../crypto/utf8';
-import { ignoringIdTimes } from '../orm/schema/id-schema';
 import { environmentSetting } from '../util/environment';
 import { isInviteExpired } from './lifetimes';
 import {
@@ -30,12 +29,12 @@ export function createInviteToken(
   offer: Omit<OrvelInviteContents, 'v'>,
   secretKey: string,
 ): OrvelInvite {
-  const contents = parseContents({ ...offer, v: ORVEL_INVITE_VERSION });
+  const contents = orvelInviteContentsSchema.parse({ ...offer, v: ORVEL_INVITE_VERSION });
   const { publicKey, signature } = signObjectWithSecretKey(contents, secretKey);
   if (publicKey !== contents.inviter.publicKey) {
     throw new Error("Invite must be signed by the inviter's own key");
   }
-  return parseToken({ ...contents, signature });
+  return orvelInviteSchema.parse({ ...contents, signature });
 }
 
 export function newInviteNonce(): string {
@@ -43,7 +42,7 @@ export function newInviteNonce(): string {
 }
 
 export function encodeInviteToken(token: OrvelInvite): string {
-  return encodeBase64(textToBytes(JSON.stringify(parseToken(token))));
+  return encodeBase64(textToBytes(JSON.stringify(orvelInviteSchema.parse(token))));
 }
 
 /** A link with the token in its fragment, which a browser never sends to the web server. */
@@ -85,7 +84,7 @@ function findToken(pasted: string): OrvelInvite {
   for (const piece of pieces.slice(0, 99)) {
     text += piece;
     try {
-      return parseToken(JSON.parse(bytesToText(decodeBase64(text))));
+      return orvelInviteSchema.parse(JSON.parse(bytesToText(decodeBase64(text))));
     } catch {
       // The token goes on in the next piece.
     }
@@ -95,17 +94,9 @@ function findToken(pasted: string): OrvelInvite {
 
 function assertSignedByInviter({ signature, ...unchecked }: OrvelInvite): void {
   try {
-    const contents = parseContents(unchecked);
+    const contents = orvelInviteContentsSchema.parse(unchecked);
     openSignedObject({ contents, signature, publicKey: contents.inviter.publicKey });
   } catch {
     throw new Error('Invite signature is not valid');
   }
-}
-
-function parseToken(token: unknown): OrvelInvite {
-  return ignoringIdTimes(() => orvelInviteSchema.parse(token));
-}
-
-function parseContents(contents: unknown): OrvelInviteContents {
-  return ignoringIdTimes(() => orvelInviteContentsSchema.parse(contents));
 }

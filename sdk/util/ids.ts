@@ -23,7 +23,7 @@ export function newid(): string {
   return randomIdAt(Date.now());
 }
 
-/** Makes an id with a fixed date: one from a clock that runs ahead would not be taken until that time. */
+/** Makes an id with a fixed date: earlier versions do not take one from the future, which a clock that runs ahead gives. */
 export function newUserId(): string {
   return randomIdAt(ACCOUNT_TIME);
 }

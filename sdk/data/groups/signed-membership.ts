@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { signedByKey } from '../../crypto/signatures';
 import { zodPeerId } from '../../orm/schema/field-schemas';
-import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import type { Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
@@ -60,7 +59,7 @@ export function signedMembershipIn(
   groupId: string | undefined,
 ): SignedMembership | undefined {
   // What the table cannot keep as it was signed would leave no row of a member who decides on.
-  const row = ignoringIdTimes(() => storedForm.safeParse(stored)).data;
+  const row = storedForm.safeParse(stored).data;
   if (!row || !groupId || row.groupId !== groupId) return undefined;
   const { deleted, groupMemberId, publicKey: grantedKey, role, signedAt, userId } = row;
   // Nobody may take the id that a member's row will have.

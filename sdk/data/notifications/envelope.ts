@@ -4,7 +4,6 @@ import { openSignedObject, signObjectWithSecretKey } from '../../crypto/signatur
 import { signedObjectSchema } from '../../crypto/signed-object-schema';
 import { dataBoxSchema } from '../../invites/shapes';
 import { zodPeerId } from '../../orm/schema/field-schemas';
-import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import { isPlainObject } from '../../util/plain-object';
 import { NOTIFICATION_TOKEN_MAX, notificationSchema } from './notifications';
 
@@ -104,5 +103,5 @@ function parseRecord(record: unknown): NotificationDelivery | NotificationRetrac
   const schema = isNotificationRetraction(record)
     ? notificationRetractionSchema
     : notificationDeliverySchema;
-  return ignoringIdTimes(() => schema.parse(record));
+  return schema.parse(record);
 }

@@ -1,5 +1,4 @@
 import type { z } from 'zod';
-import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import { toParse } from './empty-fields';
 
 /** Parses a tool's input or result, or a row. A failure is one line: `refusal`, then each problem. */
@@ -8,19 +7,10 @@ export async function parseDeclared<Schema extends z.ZodTypeAny>(
   value: unknown,
   refusal: string,
 ): Promise<z.output<Schema>> {
-  const result = await check(schema, toParse(schema, value));
+  const result = await schema.safeParseAsync(toParse(schema, value));
   if (result.success) return result.data;
   const problems = result.error.issues.map(({ path, message }) =>
     path.length > 0 ? `${path.join('.')}: ${message}` : message,
   );
   throw new Error(`${refusal}: ${problems.join('; ')}`);
-}
-
-/** Takes ids of any date: a computer whose clock ran ahead may have made the row that is read or named here. */
-async function check<Schema extends z.ZodTypeAny>(schema: Schema, value: unknown) {
-  try {
-    return ignoringIdTimes(() => schema.safeParse(value));
-  } catch {
-    return schema.safeParseAsync(value); // the schema has asynchronous rules
-  }
 }

@@ -31,7 +31,7 @@ test('the three modes differ in enumerations, presence and nested fields', () =>
     [{ type: 'any' }, undefined, ok, /^Required$/, /^Required$/],
     [{ type: 'blob', optional: true }, undefined, ok, ok, ok],
     [{ type: 'object', fields: nested }, { n: 'x' }, ok, ok, /Expected number/],
-    [{ type: 'id', isArray: true }, [newid(), MAX_ID], ...Array(3).fill(/^Invalid id$/)],
+    [{ type: 'id', isArray: true }, [MAX_ID, 'a'], ...Array(3).fill(/^Invalid id$/)],
     [{ type: 'Date' }, '2020-01-01', ...Array(3).fill(/Expected date/)],
   ];
   const builders = [fieldsToSchema, fieldsToArgumentsSchema, fieldsToShapeSchema];

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { hasIdForm, isid } from '../../util/ids';
+import { hasIdForm } from '../../util/ids';
 import { FieldType } from '../types';
 
 /** Kept in a schema's definition, which the library copies when a description is attached. */
@@ -17,22 +17,13 @@ export const zodPeerId = idSchema(INVALID_PEER_ID);
 /** A field that holds the id of a file. The file is kept for as long as a row names it. */
 export const zodFileId = idSchema(INVALID_PEER_ID, FILE_SUBTYPE);
 
-let isAnyTimeValid = false;
-
-/** Validates something that may name what exists already. There an id needs only its form, whatever its date. */
-export function ignoringIdTimes<Result>(validate: () => Result): Result {
-  isAnyTimeValid = true;
-  try {
-    return validate();
-  } finally {
-    isAnyTimeValid = false;
-  }
-}
-
+/**
+ * A schema for ids of any date. A computer whose clock ran ahead has made rows with ids from the future, and whatever
+ * names them must go on.
+ */
 export function idSchema(message: string, subType?: string): z.ZodEffects<z.ZodString> {
   const schema = z.string().superRefine((text, context) => {
-    const isValid = isAnyTimeValid ? hasIdForm(text) : isid(text);
-    if (!isValid) context.addIssue({ code: z.ZodIssueCode.custom, message });
+    if (!hasIdForm(text)) context.addIssue({ code: z.ZodIssueCode.custom, message });
   });
   const annotations: FieldAnnotations = { fieldType: FieldType.id, subType };
   Object.assign(schema._def, annotations);

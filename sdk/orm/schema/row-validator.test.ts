@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { MAX_ID, MIN_ID } from '../../util/ids';
 import type { Row, RowSchema } from '../types';
 import { fieldsToSchema, schemaToFields, z, zodAnyObject, zodPeerId } from './field-schemas';
-import { ignoringIdTimes } from './id-schema';
 import { rowValidator } from './row-validator';
 
 test('the quick checks refuse and complete exactly the rows that the schema does', () => {
@@ -49,7 +48,7 @@ test('the quick checks refuse and complete exactly the rows that the schema does
   };
   for (const schema of schemas) {
     const validate = rowValidator(schema);
-    const parse = (row: Row) => ignoringIdTimes(() => schema.parse(row));
+    const parse = (row: Row) => schema.parse(row);
     for (const row of rows) assert.deepEqual(outcome(validate, row), outcome(parse, row));
   }
 });

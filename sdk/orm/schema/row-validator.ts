@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { hasIdForm } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
 import { FieldType, type Row, type RowSchema } from '../types';
-import { ignoringIdTimes } from './id-schema';
 
 /** Throws the schema's error. Of the parsed row, answers at least what the row itself lacks. */
 export type RowValidator = (row: Row) => Row;
@@ -15,7 +14,7 @@ const Kind = z.ZodFirstPartyTypeKind;
 /** Checks plain texts, numbers and ids by hand, and only the rest by the schema library, which is slow. */
 export function rowValidator(schema: RowSchema): RowValidator {
   const { unknownKeys, catchall } = schema._def;
-  const parse: RowValidator = (row) => ignoringIdTimes(() => schema.parse(row));
+  const parse: RowValidator = (row) => schema.parse(row);
   if (unknownKeys === 'strict' || catchall._def.typeName !== Kind.ZodNever) return parse;
   const members = Object.entries<z.ZodTypeAny>(schema.shape);
   const checks = members.flatMap(([name, member]) => {
@@ -26,7 +25,7 @@ export function rowValidator(schema: RowSchema): RowValidator {
   const othersSchema = others.length > 0 ? z.object(Object.fromEntries(others)) : undefined;
   return (row) => {
     for (const { name, passes } of checks) if (!passes(row[name])) return parse(row);
-    return othersSchema ? ignoringIdTimes(() => othersSchema.parse(row)) : row;
+    return othersSchema ? othersSchema.parse(row) : row;
   };
 }
 

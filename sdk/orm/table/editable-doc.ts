@@ -4,7 +4,6 @@ import { deepEqual } from '../../util/deep-equal';
 import { platform } from '../../util/platform';
 import { camelCaseToSpaces, joinNames } from '../../util/text';
 import { fieldValue } from '../field-value';
-import { ignoringIdTimes } from '../schema/id-schema';
 import { FieldType, type Row, type SaveOptions } from '../types';
 import type { Table } from './table';
 
@@ -169,7 +168,7 @@ export function initDoc(
 
   function validate(row: Row): Row {
     doc.validationError(null);
-    const { error } = ignoringIdTimes(() => table.schema.safeParse(row));
+    const { error } = table.schema.safeParse(row);
     if (!error) return row;
     doc.validationError(error);
     throw error;

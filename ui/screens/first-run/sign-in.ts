@@ -1,7 +1,6 @@
 import { hydrateKeys, newKeys } from '../../../sdk/crypto/keys';
 import { openMessageWithPublicKey, signMessageWithSecretKey } from '../../../sdk/crypto/signatures';
-import { accountFromFuture } from '../../../sdk/identity/account-from-future';
-import { isid, newid, newUserId } from '../../../sdk/util/ids';
+import { hasIdForm, newid, newUserId } from '../../../sdk/util/ids';
 import { identityContract } from '../../clients/identity';
 
 export interface Credentials {
@@ -19,7 +18,7 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
   if (!userId.trim() || !secretKey.trim()) {
     throw new Error('Please enter both User ID and Secret Key');
   }
-  if (!isid(userId)) throw new Error(accountFromFuture(userId) ?? 'Invalid User ID format');
+  if (!hasIdForm(userId)) throw new Error('Invalid User ID format');
   await orFail('Invalid credentials: ', () =>
     signIn({ userId, secretKey: checkedSecretKey(secretKey.trim()) }),
   );
