@@ -33,6 +33,8 @@ interface KnownContract {
   /** Ordered as the packages first registered. */
   entriesByPackageId: Map<string, ContractRegistryEntry>;
   activePackageId?: string;
+  /** The last active provider that has gone. */
+  formerPackageId?: string;
 }
 
 type Registrations = readonly ContractRegistration[];
@@ -159,6 +161,7 @@ export class ContractRegistry {
     for (const known of this.#contractsOf(providerPackageId)) {
       known.entriesByPackageId.delete(providerPackageId);
       if (known.activePackageId !== providerPackageId) continue;
+      known.formerPackageId = providerPackageId;
       [known.activePackageId] = known.entriesByPackageId.keys();
     }
     this.#keysByPackageId.delete(providerPackageId);
@@ -220,13 +223,15 @@ export class ContractRegistry {
     return this.#known(contractId, version)?.activePackageId;
   }
 
-  /** Lists the versions from the lowest on: those of one provider, or all that have any. */
-  getProvidedVersions(contractId: string, providerPackageId?: string): number[] {
-    const contracts =
-      providerPackageId === undefined
-        ? [...this.#contractsByKey.values()].filter(({ activePackageId }) => activePackageId)
-        : this.#contractsOf(providerPackageId);
-    return contracts
+  /** The active provider, or the last one that has gone. */
+  getLastProviderPackageId(contractId: string, version: number): string | undefined {
+    const known = this.#known(contractId, version);
+    return known?.activePackageId ?? known?.formerPackageId;
+  }
+
+  /** Lists the versions from the lowest on. */
+  getProvidedVersions(contractId: string, providerPackageId: string): number[] {
+    return this.#contractsOf(providerPackageId)
       .filter(({ definition }) => definition.contractId === contractId)
       .map(({ definition }) => definition.version)
       .sort((first, second) => first - second);

@@ -24,7 +24,7 @@ function diary(version: number, fields: Field[], name = 'entries'): ContractDefi
 function servingAfter(
   first: ContractDefinition[],
   second: ContractDefinition[],
-  { version = 1, name = 'entries', provider = 'app' as string | undefined } = {},
+  { version = 1, name = 'entries', provider = 'app' } = {},
 ) {
   const registry = new ContractRegistry();
   for (const release of [first, second]) {
@@ -64,6 +64,5 @@ test('each member finds its own version, past one that has changed it, and back 
   assert.equal(servingAfter([v1], [v2, v3], { name: 'print' }), 2);
   assert.equal(servingAfter([v3], [v1], { version: 3 }), 1);
   assert.equal(servingAfter([v1], [v1, v3]), 1);
-  assert.equal(servingAfter([v1], [v3], { provider: undefined }), 3);
   assert.equal(servingAfter([v1], [v3], { provider: 'another' }), 1);
 });

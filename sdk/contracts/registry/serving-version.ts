@@ -11,18 +11,17 @@ const FIELD_LISTS = ['fields', 'inputFields', 'outputFields', 'payloadFields'] a
 type Member = { name: string } & { [List in (typeof FIELD_LISTS)[number]]?: Field[] };
 
 /**
- * The version of a contract that answers for one of its members: the one asked for, while anybody provides it. A release
- * can replace that under people who are typing in a screen that knows no other. What they save then goes to a version
- * that takes the same fields. If there is none, the call is left to fail, since part of their text could be lost.
+ * The version in which a package answers for a member of its contract: the one asked for, while the package provides it.
+ * A release can replace that under people who are typing in a screen that knows no other. What they save then goes to a
+ * version that takes the same fields. If there is none, the call is left to fail, since part of their text could be lost.
  */
 export function findServingVersion(
   registry: ContractRegistry,
   { contractId, version, member, name }: MemberAddress,
-  providerPackageId?: string,
+  providerPackageId: string,
 ): number {
-  const providerPackageIds = providerPackageId === undefined ? [] : [providerPackageId];
   const provided = (each: number) =>
-    registry.selectProvider({ contractId, version: each, providerPackageIds })?.definition;
+    registry.getProviderDefinition(contractId, each, providerPackageId);
   if (provided(version)) return version;
 
   const memberOf = (definition?: ContractDefinition): Member | undefined =>

@@ -5,6 +5,7 @@ import { requireContractResolver } from '../provider/resolvers';
 import { findServingVersion } from '../registry/serving-version';
 import type {
   ContractCall,
+  ContractCallAuthorization,
   ContractEndpointRequest,
   ContractProviderEndpoint,
   ContractVersion,
@@ -29,14 +30,23 @@ export async function activeProviderIn(
   return packageLoader?.getActiveContractProviderPackageId(contractId, version);
 }
 
-/** The version that answers a call from a screen that may be older than the release that runs. */
-export async function servingVersionIn(
+/**
+ * The version that answers a call from a screen older than the release that runs, and the package that had the call's own
+ * version: another one would get what people have typed. Nothing for any other call.
+ */
+export async function replacementIn(
   { packageLoader }: DataContext,
   call: ContractCall,
-): Promise<number | undefined> {
-  if (!packageLoader || call.targetDeviceId) return undefined;
-  await packageLoader.whenServing(call.contractId);
-  return findServingVersion(packageLoader.contractRegistry, call, call.providerPackageId);
+): Promise<Pick<ContractCallAuthorization, 'version' | 'providerPackageId'>> {
+  if (!packageLoader || call.targetDeviceId) return {};
+  const { contractId } = call;
+  await packageLoader.whenServing(contractId);
+  const { contractRegistry: registry } = packageLoader;
+  const providerPackageId =
+    call.providerPackageId ?? registry.getLastProviderPackageId(contractId, call.version);
+  if (!providerPackageId) return {};
+  const version = findServingVersion(registry, call, providerPackageId);
+  return version === call.version ? {} : { version, providerPackageId };
 }
 
 export async function resolveEndpointIn(

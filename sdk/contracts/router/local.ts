@@ -5,9 +5,9 @@ import type { ContractVersion, GetVariable, IContractTransport } from '../types'
 import {
   activeProviderIn,
   chooseDataContext,
+  replacementIn,
   resolveEndpointIn,
   resolverEndpoint,
-  servingVersionIn,
 } from './data-context';
 import { type ContractProviderRouter, createContractProviderRouter } from './router';
 
@@ -53,7 +53,7 @@ export function createLocalUserContextContractProviderRouter(
       const { userId } = dataContext.userContext;
       return {
         dataContextId: dataContext.dataContextId,
-        version: await servingVersionIn(dataContext, call),
+        ...(await replacementIn(dataContext, call)),
         context: { callerUserId: userId, localUserId: userId, dataContext },
       };
     },

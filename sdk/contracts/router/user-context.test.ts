@@ -167,6 +167,26 @@ test('a provider that the window asks for is loaded on demand; other devices can
   assert.deepEqual(loads, ['lazy', 'gone']);
 });
 
+test('what was meant for a replaced version reaches the package that had it, and no other', async () => {
+  const { contractId, definition, resolution } = notesContract();
+  const next = { contractId, version: 2 };
+  const registry = registryOf(group);
+  for (const packageId of ['diary', 'other']) {
+    const toolFn = () => packageId;
+    const tools = { echo: { tool: { name: 'echo', accessLevel: 0 }, toolFn } };
+    const answers = () => ({ ...resolution, ...next, tools });
+    registerContractResolver(contractId, 2, answers, { providerPackageId: packageId });
+  }
+  registry.register('diary', definition);
+  registry.register('other', { ...definition, ...next }); // first, so it answers for version 2
+  const save = () => windowOf()(definition, 'tool echo run', inGroup);
+
+  registry.unregister('diary');
+  await assert.rejects(save(), /No contract provider registered/);
+  registry.register('diary', { ...definition, ...next });
+  assert.equal(await save(), 'diary');
+});
+
 test("a tool reads its store's variables for the window, and none for another device", async () => {
   const toolFn = (_input: unknown, context: ToolRunContext) => context.getVariable('token', 't1');
   const { contractId, resolution } = notesContract({
