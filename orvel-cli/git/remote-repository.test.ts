@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -48,7 +49,7 @@ function newRepository() {
   git('init', '-q', '-b', 'main');
   return {
     git,
-    write: (name: string, text: string) => writeFileSync(join(folder, name), text),
+    write: (name: string, content: string | Buffer) => writeFileSync(join(folder, name), content),
     /** Makes it the one that is pushed from and fetched into. */
     use() {
       process.env.GIT_DIR = join(folder, '.git');
@@ -109,4 +110,22 @@ test('many pushes are fetched at once, also while one of them has not arrived', 
   cy.use();
   assert.deepEqual(await (await stored.open()).fetch(), stored.refs);
   assert.match(cy.git('count-objects', '-v'), /^packs: 1$/m);
+});
+
+test('large pushes are stored one by one, as many together would fill the memory', async () => {
+  const stored = new StoredRepository();
+  const ann = newRepository();
+  for (const name of ['first', 'second', 'third']) {
+    ann.write(name, randomBytes(3_000_000));
+    ann.git('add', '.');
+    ann.git('commit', '-qm', name);
+    ann.use();
+    await (await stored.open()).push([
+      { source: 'HEAD', name: 'refs/heads/main', isForced: false },
+    ]);
+  }
+  const ben = newRepository();
+  ben.use();
+  assert.deepEqual(await (await stored.open()).fetch(), stored.refs);
+  assert.match(ben.git('count-objects', '-v'), /^packs: 3$/m);
 });

@@ -20,8 +20,8 @@ import {
 /** The largest pack that is kept as a row: while that travels, the other rows wait. */
 const MAX_ROW_BYTES = 4 * 1024 * 1024;
 
-/** Their packs are in memory together. One by one, the pushes of a year took minutes. */
-const MAX_TAKEN_AT_ONCE = 100;
+/** One by one, the pushes of a year took minutes. */
+const MAX_STORED_AT_ONCE = 100;
 
 type GitShape = ShapeOf<typeof gitContract>;
 type GitTools = GitShape['tools'];
@@ -29,6 +29,11 @@ type Packs = ConsumerTable<GitShape['tables']['Packs']>;
 type Listing = Awaited<ReturnType<GitTools['git-read-repository']>>;
 type Bundle = Listing['bundles'][number];
 type PushedRef = Parameters<GitTools['git-record-push']>[0]['refs'][number];
+
+interface Push {
+  bundle: Bundle;
+  pack: Uint8Array;
+}
 
 interface Failure {
   bundle: Bundle;
@@ -118,36 +123,50 @@ export class RemoteRepository {
     // Bundles sort by their makers' clocks, so one may come before another that it builds on.
     for (let before = -1; waiting.length !== before; ) {
       before = waiting.length;
-      failures = [];
-      for (const bundles of takenAtOnce(waiting)) failures.push(...(await this.#take(bundles)));
+      failures = await this.#take(waiting);
       waiting = failures.map(({ bundle }) => bundle);
     }
     return failures[0]?.reason;
   }
 
-  /** Stores all together, or if that fails each half by itself, until those that fail are alone. */
+  /**
+   * Stores usual pushes together, and large ones one by one: many of these would fill the memory, and take longer to
+   * unpack than to store.
+   */
   async #take(bundles: readonly Bundle[]): Promise<Failure[]> {
-    try {
-      const packs = await Promise.all(bundles.map((bundle) => this.#packsOf(bundle)));
-      await storePacks(packs.flat());
-      return [];
-    } catch (error) {
-      const [bundle] = bundles;
-      if (bundle && bundles.length === 1) return [{ bundle, reason: errorMessage(error) }];
-      const middle = bundles.length / 2;
-      const failures = await this.#take(bundles.slice(0, middle));
-      return [...failures, ...(await this.#take(bundles.slice(middle)))];
+    const failures: Failure[] = [];
+    let pushes: Push[] = [];
+    let bytes = 0;
+    async function storeRead(): Promise<void> {
+      failures.push(...(await storePushes(pushes)));
+      pushes = [];
+      bytes = 0;
     }
+    for (const bundle of bundles) {
+      try {
+        const pack = await this.#packOf(bundle);
+        if (!pack) continue;
+        const isFull = pushes.length === MAX_STORED_AT_ONCE || bytes + pack.length > MAX_ROW_BYTES;
+        if (isFull) await storeRead();
+        pushes.push({ bundle, pack });
+        bytes += pack.length;
+      } catch (error) {
+        await storeRead();
+        failures.push({ bundle, reason: errorMessage(error) });
+      }
+    }
+    await storeRead();
+    return failures;
   }
 
-  /** Answers none while the push's row has not reached this device. */
-  async #packsOf({ bundleId, fileId }: Bundle): Promise<Uint8Array[]> {
+  /** Answers nothing while the push's row has not reached this device. */
+  async #packOf({ bundleId, fileId }: Bundle): Promise<Uint8Array | undefined> {
     if (fileId) {
       const limit = { maxBytes: FILES_MAX_FILE_BYTES };
-      return [(await readWholeFile(this.#files.read, fileId, limit)).bytes];
+      return (await readWholeFile(this.#files.read, fileId, limit)).bytes;
     }
     const row = await this.#packs.get(bundleId);
-    return row ? [Buffer.from(row.objects, 'base64')] : [];
+    return row && Buffer.from(row.objects, 'base64');
   }
 
   /** Usual pushes are kept as rows, which reach every device by themselves. Files reach only those that ask. */
@@ -177,14 +196,17 @@ export class RemoteRepository {
   }
 }
 
-/** Usual pushes that follow each other are taken together, and each large one alone. */
-function takenAtOnce(bundles: readonly Bundle[]): Bundle[][] {
-  const groups: Bundle[][] = [];
-  for (const bundle of bundles) {
-    const last = groups.at(-1);
-    const isFull = !last || last.length === MAX_TAKEN_AT_ONCE || Boolean(last[0]?.fileId);
-    if (isFull || bundle.fileId) groups.push([bundle]);
-    else last.push(bundle);
+/** Stores all together, or if that fails each half by itself, until those that fail are alone. */
+async function storePushes(pushes: readonly Push[]): Promise<Failure[]> {
+  const [push] = pushes;
+  if (!push) return [];
+  try {
+    await storePacks(pushes.map(({ pack }) => pack));
+    return [];
+  } catch (error) {
+    if (pushes.length === 1) return [{ bundle: push.bundle, reason: errorMessage(error) }];
+    const middle = pushes.length / 2;
+    const failures = await storePushes(pushes.slice(0, middle));
+    return [...failures, ...(await storePushes(pushes.slice(middle)))];
   }
-  return groups;
 }
