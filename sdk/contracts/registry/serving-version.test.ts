@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { definitionOf, fieldOf, toolOf } from '../../../test/support/contracts';
 import type { Field } from '../../orm/types';
-import type { ContractDefinition } from '../types';
+import type { ContractDefinition, ContractMemberKind } from '../types';
 import { ContractRegistry } from './registry';
 import { findServingVersion } from './serving-version';
 
@@ -24,14 +24,18 @@ function diary(version: number, fields: Field[], name = 'entries'): ContractDefi
 function servingAfter(
   first: ContractDefinition[],
   second: ContractDefinition[],
-  { version = 1, name = 'entries', provider = 'app' } = {},
+  {
+    version = 1,
+    name = 'entries',
+    provider = 'app',
+    members = (name === 'print' ? ['tool'] : ['table', 'tool', 'event']) as ContractMemberKind[],
+  } = {},
 ) {
   const registry = new ContractRegistry();
   for (const release of [first, second]) {
     const registrations = release.map((definition) => ({ definition, releaseOf: 'app' }));
     assert.ok(registry.replaceBatch('app', registrations).valid);
   }
-  const members = name === 'print' ? (['tool'] as const) : (['table', 'tool', 'event'] as const);
   const versions = members.map((member) =>
     findServingVersion(registry, { contractId: 'diary', version, member, name }, provider),
   );
@@ -42,15 +46,17 @@ function servingAfter(
 test('callers of a replaced version are answered by one whose fields hold all that they give', () => {
   const first = [diary(1, [text, optional])];
   const next = (...fields: Field[]) => servingAfter(first, [diary(2, fields)]);
+  const withMood = [diary(2, [text, optional, fieldOf('mood')])];
   const answering = {
     'the same fields': next(optional, text),
     'a new field that may be left out': next(text, optional, fieldOf('mood', { optional: true })),
     'a new field with a default': next(text, optional, fieldOf('mood', { defaultValue: '' })),
+    'a new field that is only told': servingAfter(first, withMood, { members: ['event'] }),
   };
   for (const [change, version] of Object.entries(answering)) assert.equal(version, 2, change);
 
   const failing = {
-    'a new field that must be given': next(text, optional, fieldOf('mood')),
+    'a new field that must be given': servingAfter(first, withMood, { members: ['table', 'tool'] }),
     'a lost field': next(text),
     'another type': next(fieldOf('text', { type: 'number' }), optional),
     'another name': servingAfter(first, [diary(2, [text, optional], 'pages')]),

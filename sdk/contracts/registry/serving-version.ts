@@ -5,7 +5,8 @@ import { isSameShape } from './shape-changes';
 
 type MemberAddress = Pick<ContractCall, 'contractId' | 'version' | 'member' | 'name'>;
 
-const FIELD_LISTS = ['fields', 'inputFields', 'outputFields', 'payloadFields'] as const;
+const GIVEN_BY_CALLERS = ['fields', 'inputFields'] as const;
+const FIELD_LISTS = [...GIVEN_BY_CALLERS, 'outputFields', 'payloadFields'] as const;
 
 /** A member of any kind, with the lists of fields that its kind has. */
 type Member = { name: string } & { [List in (typeof FIELD_LISTS)[number]]?: Field[] };
@@ -34,13 +35,14 @@ export function findServingVersion(
   return serving ?? version;
 }
 
-/** Whether all that a caller knows of the member is as it was. Fields may have come that can be left out. */
+/** Whether all that a caller knows of the member is as it was. Fields may have come that a caller need not give. */
 function isStillUsable(known: Member, offered: Member): boolean {
   const withoutNewFields = { ...offered };
   for (const list of FIELD_LISTS) {
     const knownNames = known[list]?.map(({ name }) => name) ?? [];
+    const isGiven = GIVEN_BY_CALLERS.some((each) => each === list);
     withoutNewFields[list] = offered[list]?.filter(
-      (field) => knownNames.includes(field.name) || !canBeLeftOut(field),
+      (field) => knownNames.includes(field.name) || (isGiven && !canBeLeftOut(field)),
     );
   }
   return isSameShape(known, withoutNewFields);
