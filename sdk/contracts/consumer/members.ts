@@ -48,6 +48,8 @@ export interface ConsumerTable<T = Row> {
 
 export interface ObservableMember {
   observable: ConsumerObservable;
+  /** Whether the provider tells of changes. */
+  ready: Promise<boolean>;
   /** Settles after the first load, whether or not it succeeded. */
   loaded: Promise<void>;
   refresh(): Promise<void>;
@@ -152,6 +154,7 @@ export class ContractConsumerMembers {
     });
     return {
       observable: accessor,
+      ready,
       loaded: ready.then(() => load(0, take, 'Contract observable initial get failed')),
       refresh: () => load(changeCount, apply, 'Contract observable get failed'),
     };

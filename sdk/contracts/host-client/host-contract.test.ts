@@ -151,6 +151,25 @@ test('a subscription that failed or was refused is tried again on the next conne
   assert.deepEqual(errors(), ['Host contract subscription failed', 'Contract subscribe failed']);
 });
 
+test('a subscription that was refused is tried again, as the app may only start now', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let isRunning = false;
+  const { handle, connect, saved, title } = hostAndHandle(t, { permissionCheck: () => isRunning });
+  const heard: unknown[] = [];
+  const onReconnect = () => heard.push('reconnected');
+  handle.events.saved.subscribe((value) => heard.push(value), { onReconnect });
+  handle.observables.title.subscribe((value) => heard.push(value));
+  connect();
+  await nextTurn();
+  isRunning = true;
+  t.mock.timers.tick(2000);
+  await nextTurn();
+  saved.emit(1);
+  title('new');
+  await nextTurn();
+  assert.deepEqual(heard.sort(), [1, 'first', 'new', 'reconnected']);
+});
+
 test('disposal ends every wait', async (t) => {
   const { handle, connect, calls, errors } = hostAndHandle(
     t,

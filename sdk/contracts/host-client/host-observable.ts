@@ -33,7 +33,7 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
       if (remote === member) settleLoading();
     });
     return {
-      ready: Promise.resolve(true),
+      ready: member.ready,
       unsubscribe() {
         remote = undefined;
         return true;

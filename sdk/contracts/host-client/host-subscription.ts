@@ -1,4 +1,5 @@
 import { deferred } from '../../util/deferred';
+import { unrefTimer } from '../../util/timers';
 import type { ContractConsumerMembers, ContractSubscription } from '../consumer/members';
 import type { Durable, HostContractLink } from './host-contract-link';
 
@@ -7,7 +8,13 @@ export interface HostSubscribeOptions {
   onReconnect?(): void;
 }
 
-/** Subscribes anew on every connection, but never twice at once. `ready` tells the first outcome only. */
+const FIRST_RETRY_MS = 2000;
+const LAST_RETRY_MS = 10 * 60_000;
+
+/**
+ * Subscribes anew on every connection, but never twice at once, and after a refusal: a group may get an app's release
+ * later than the screen that follows the group. `ready` tells the first outcome only.
+ */
 export function subscribeDurably(
   link: HostContractLink,
   subscribe: (members: ContractConsumerMembers) => ContractSubscription,
@@ -17,6 +24,8 @@ export function subscribeDurably(
   let attempt: AbortController | undefined;
   let held: ContractSubscription | undefined;
   let wasReported = false;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let retryMs = FIRST_RETRY_MS;
   const { promise: ready, resolve: settleReady } = deferred<boolean>();
 
   function renew(): void {
@@ -36,7 +45,11 @@ export function subscribeDurably(
     if (signal.aborted) return;
     held = subscribe(members);
     const isAccepted = await held.ready;
-    if (!signal.aborted) report(isAccepted);
+    if (signal.aborted) return;
+    report(isAccepted);
+    if (isAccepted) return;
+    retry = unrefTimer(setTimeout(renew, retryMs));
+    retryMs = Math.min(2 * retryMs, LAST_RETRY_MS);
   }
 
   function report(isAccepted: boolean): void {
@@ -47,6 +60,7 @@ export function subscribeDurably(
   }
 
   function letGo(): void {
+    clearTimeout(retry);
     attempt?.abort();
     held?.unsubscribe();
     held = undefined;
