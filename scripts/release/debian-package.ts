@@ -43,6 +43,8 @@ export function buildDebianPackage(options: DebianPackageOptions): string {
     cpSync(distFolder, application, { recursive: true, filter: (path) => !path.endsWith('.map') });
     copyNativeModules(application);
     copyNode(join(application, 'bin'));
+    for (const guide of ['README.md', 'docs'])
+      cpSync(guide, join(application, guide), { recursive: true });
     cpSync(
       join(distFolder, 'public/images/orvel-512x512.png'),
       join(root, 'usr/share/icons/hicolor/512x512/apps/orvel.png'),

@@ -1,5 +1,5 @@
 import { assertWritable, openForReading } from './encrypted-file';
-import { isDamageError, isWrongKeyError } from './known-damage';
+import { forgetDamage, isDamageError, isWrongKeyError } from './known-damage';
 import { storeFilePath } from './paths';
 import { databasePathsOf } from './user-files';
 
@@ -25,6 +25,7 @@ function opensWithKey(path: string, dbSecret: string): boolean {
   if (!dbSecret) return false;
   try {
     openForReading(path, dbSecret).close();
+    forgetDamage(path); // an earlier key, tried before, made it look damaged
     return true;
   } catch (error) {
     if (isWrongKeyError(error)) return false;

@@ -7,6 +7,7 @@ import { newid } from '../../sdk/util/ids';
 import { ensureScratchHome, openTestDatabase, TEST_DB_SECRET } from '../../test/support/database';
 import { isDatabaseDamaged } from './damage-check';
 import { openForWriting } from './encrypted-file';
+import { isKnownAsDamaged } from './known-damage';
 import {
   chunkDbPath,
   dbsFolder,
@@ -36,6 +37,7 @@ test('the probe tells a missing store from a lost key, and finds the right one',
   (await openTestDatabase({ userId })).close();
   assert.equal(probeUserDatabases(userId, [newDbSecret(), '']), 'stale');
   assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
+  assert.equal(isKnownAsDamaged(storeFilePath(userId)), false);
   // Without its first page, a file looks as if the key were wrong.
   writeFileSync(storeFilePath(userId), 'spoilt'.repeat(1000));
   assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
