@@ -1,4 +1,6 @@
+import { CLOCKS_APART } from '../../sdk/device-links/connection';
 import { deepEqual } from '../../sdk/util/deep-equal';
+import { errorMessage } from '../../sdk/util/errors';
 import { unrefTimer } from '../../sdk/util/timers';
 import { neighbourAddresses, scanHosts } from './lan-scan';
 
@@ -87,7 +89,10 @@ export class LanDiscovery {
     for (const scheme of this.#options.schemes) {
       const address = `${scheme}://${host}:${this.#options.getPort()}`;
       // Any program may listen on the port; the metrics keep the reason.
-      await this.#greet(address).catch(() => {});
+      await this.#greet(address).catch((error) => {
+        // Somebody may set the clock right.
+        if (errorMessage(error) === CLOCKS_APART) this.#residentsByHost.set(host, undefined);
+      });
       if (this.#residentsByHost.get(host) || this.#stop.signal.aborted) return;
     }
   }

@@ -13,8 +13,10 @@ import {
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { noteUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
+import { CLOCKS_APART } from '../../sdk/device-links/connection';
 import { ICE_SERVERS_CALL } from '../../sdk/services/calls';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
@@ -215,6 +217,22 @@ test('a neighbour that one scan missed is found by the next', async (t) => {
   await openDevice(t, 'Late', { host: '127.77.3.9', port });
   await discovery.scan();
   assert.deepEqual(greeted, [`ws://127.77.3.9:${port}`]);
+});
+
+test('a stranger is met once, but again and again while our clocks are apart', async (t) => {
+  const [host, port] = ['127.77.4.9', await freePort()];
+  await openDevice(t, 'Stranger', { host, port });
+  const lan = { getLanAddresses: () => ['127.77.4.1'], getPort: () => port, schemes: ['ws'] };
+  const outcomes = [CLOCKS_APART, CLOCKS_APART, 'Not welcome'];
+  const discovery = new LanDiscovery({ ...lan, intervalMs: 60_000 }, async (address) => {
+    discovery.noteResident(address, newid());
+    throw new Error(outcomes.shift());
+  });
+  t.after(() => discovery.dispose());
+  for (const left of [2, 1, 0, 0]) {
+    await discovery.scan();
+    assert.equal(outcomes.length, left);
+  }
 });
 
 test('a dial that gets no answer closes its connection', async (t) => {

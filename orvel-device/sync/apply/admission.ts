@@ -22,7 +22,7 @@ import type { TrackedRows } from '../../store/tracked-rows';
 import type { TrackedStore } from '../../store/tracked-store';
 import { type SyncContext, writeCheckOf } from '../context';
 
-const { CHANGE_TIMESTAMP_TOLERANCE_MS, CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceConsts;
+const { CHANGE_TIMESTAMP_TOLERANCE_MS } = PeerDeviceConsts;
 
 /** Any letter can also be spelled by its number. */
 const MAY_HOLD_DATE = /__DATE|\\u00/;
@@ -35,11 +35,10 @@ export function isEarly(
   { changeId, tableName, createdAt }: Pick<Change, 'changeId' | 'tableName' | 'createdAt'>,
   store: TrackedStore,
 ): boolean {
-  const now = store.now();
   // A definition's time is its version number, not a time.
-  const isDatedAhead =
-    tableName !== DEFINITIONS_TABLE && createdAt > now + CHANGE_TIMESTAMP_TOLERANCE_MS;
-  const isAhead = isDatedAhead || idTime(changeId) >= now + CLOCK_SKEW_TOLERANCE_MS;
+  const datedAt = tableName === DEFINITIONS_TABLE ? 0 : createdAt;
+  // Twice the difference that a link allows: another device may have connected us to a clock beyond its own.
+  const isAhead = Math.max(idTime(changeId), datedAt) > store.now() + CHANGE_TIMESTAMP_TOLERANCE_MS;
   return isAhead && !hasFarChanges(store);
 }
 

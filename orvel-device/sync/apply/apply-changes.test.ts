@@ -206,7 +206,7 @@ test('nobody can use up the id of a change to keep that change away', async () =
 
 test('a change from the future ends the page, and is met again when its time has come', async () => {
   const start = Date.now();
-  const dates = [{ createdAt: start + 11 * MINUTE_MS }, { madeAt: start + 6 * MINUTE_MS }];
+  const dates = [{ createdAt: start + 11 * MINUTE_MS }, { madeAt: start + 11 * MINUTE_MS }];
   for (const { createdAt = start, madeAt = start } of dates) {
     let now = start;
     const { store, notes } = await openNotes({ storeOptions: { now: () => now } });
