@@ -54,6 +54,11 @@ const commands = {
       await browserWindow().page.session.send('Input.dispatchDragEvent', { type, x, y, data });
     }
   },
+  countLaterWindows() {
+    browser().on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type === 'page') laterWindowCount++;
+    });
+  },
   laterWindowCount: () => laterWindowCount,
   openBrowserWindow: () => browser().send('Target.createTarget', { url: 'about:blank' }),
   async capture(options: CaptureOptions) {
@@ -134,9 +139,6 @@ if (!installProtocolHandler()) {
     setDbAccessEnabled(isEnabled) {
       isDbAccessEnabled = isEnabled;
     },
-  });
-  browser().on('Target.targetCreated', ({ targetInfo }) => {
-    if (targetInfo.type === 'page') laterWindowCount++;
   });
   serveCommands(commands);
 }

@@ -73,6 +73,7 @@ test('the page is never left and no window opens; web links go to the system', a
   await host.call('whenLoaded');
 
   // These ask a browser for another window, which would cover ours until it is closed.
+  await host.call('countLaterWindows');
   await run('location.hash = "here"');
   for (const link of ['Other page', 'Fragment']) {
     await host.call('click', link, 'middle');

@@ -101,7 +101,7 @@ test('bad credentials never reach the host; good ones do in their canonical form
   for (const [typedId, typedKey, expected] of [
     [userId, '  ', /^Please enter both User ID and Secret Key$/],
     [` ${userId}`, secretKey, /^Invalid User ID format$/],
-    [`z${userId.slice(1)}`, secretKey, /^This account dates from /],
+    [`z${userId.slice(1)}`, secretKey, /^Invalid User ID format$/],
     [userId, 'no key!', /^Invalid credentials: TypeError: invalid encoding$/],
     [userId, encodeBase64(mismatched), /^Invalid credentials: .*Failed to open message$/],
   ] as const) {

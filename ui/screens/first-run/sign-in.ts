@@ -1,6 +1,6 @@
 import { hydrateKeys, newKeys } from '../../../sdk/crypto/keys';
 import { openMessageWithPublicKey, signMessageWithSecretKey } from '../../../sdk/crypto/signatures';
-import { hasIdForm, newid, newUserId } from '../../../sdk/util/ids';
+import { isid, newid, newUserId } from '../../../sdk/util/ids';
 import { identityContract } from '../../clients/identity';
 
 export interface Credentials {
@@ -18,7 +18,7 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
   if (!userId.trim() || !secretKey.trim()) {
     throw new Error('Please enter both User ID and Secret Key');
   }
-  if (!hasIdForm(userId)) throw new Error('Invalid User ID format');
+  if (!isid(userId)) throw new Error('Invalid User ID format');
   await orFail('Invalid credentials: ', () =>
     signIn({ userId, secretKey: checkedSecretKey(secretKey.trim()) }),
   );
