@@ -193,7 +193,7 @@ test('a published release reaches those who follow its feed, and a tampered one 
   const listing = await shell(
     ann,
     scratchFolder(),
-    `tar -xvzf ${tarballPath} 2>&1; cmp uis.bundle.js ${folder}/dist/uis.bundle.js`,
+    `tar -xvzf ${tarballPath} && cmp uis.bundle.js ${folder}/dist/uis.bundle.js`,
   );
   assert.equal(listing, 'pv-payload.json\npackage.bundle.js\nroutes.bundle.js\nuis.bundle.js');
 
