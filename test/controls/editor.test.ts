@@ -137,6 +137,35 @@ test('markdown is read and written back unchanged, or in its one written form', 
   }
 });
 
+test('commands are shown as they were typed, and as they were read when another word is edited', async () => {
+  const shown = async (content: string) => {
+    await show('View', { content });
+    return page.locator('.markdown').innerHTML();
+  };
+  for (const [read, written] of [
+    ['a\n\n    rm *.o\n\n    \tx_y\n\nb', 'a\n\n```\nrm *.o\n\n\tx_y\n```\n\nb'],
+    ['# a\n    ```\n    rm *.o\n    ```\nb', '# a\n````\n```\nrm *.o\n```\n````\nb'],
+    ['a\n\t\n    rm *.o\n\nb', 'a\n\t\n```\nrm *.o\n```\n\nb'],
+    ['``` sh -x\nrm *.o\n``` \nb', '```sh -x\nrm *.o\n```\nb'],
+    [
+      '1. a\n\n       rm *.o\n\n\t*b*\n\n    - c\n1. d',
+      '1. a\n\n   ```\n   rm *.o\n   ```\n\n\t*b*\n\n    - c\n1. d',
+    ],
+    ['- a\n\n\t\trm *.o\n- b', '- a\n\n   ```\n     rm *.o\n   ```\n- b'],
+  ] as const) {
+    await edit({ text: read });
+    await type('!');
+    await expectMarkdown(`${written}!`);
+    assert.equal(await shown(`${written}!`), await shown(`${read}!`));
+  }
+
+  await edit();
+  await type('a\n\n    rm *.o\n      x_y');
+  await expectMarkdown('a\n\n    rm *.o\n      x_y');
+  await type('\n\n    **b** *.o');
+  await expectMarkdown('a\n\n    rm *.o\n      x_y\n\n&#32;   **b** \\*.o');
+});
+
 test('what is pasted is shown the same when it is opened again', async () => {
   const shown = () => text.innerText();
   for (const [html, markdown] of [

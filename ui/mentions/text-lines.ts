@@ -11,7 +11,7 @@ interface MarkdownNode {
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})([^`]*)$/;
 const BLOCK_START = /^\s*(?:>|(?:[-*+]|\d{1,9}[.)])\s)/;
-const TABS_AT_START = /^\t+/;
+const TABS_BEFORE_TEXT = /^\t+(?=.*\S)/;
 
 /** Puts an empty line below each list and quote, where the text goes on. Elsewhere, first tabs are text. */
 export function endBlocksWithTheirLines(markdown: string): string {
@@ -26,7 +26,7 @@ export function endBlocksWithTheirLines(markdown: string): string {
       if (fence.startsWith(openFence) && !info.trim()) openFence = '';
     } else if (fence) {
       openFence = fence;
-      blockEnd = undefined;
+      if (!line.startsWith(' ')) blockEnd = undefined;
     } else if (BLOCK_START.test(line)) {
       blockEnd = line.trimStart().startsWith('>') ? /\S/ : /^\S/;
     } else if (blockEnd?.test(line)) {
@@ -34,7 +34,9 @@ export function endBlocksWithTheirLines(markdown: string): string {
       blockEnd = undefined;
     }
     const isText = !openFence && !blockEnd;
-    lines.push(isText ? line.replace(TABS_AT_START, (tabs) => '&#9;'.repeat(tabs.length)) : line);
+    lines.push(
+      isText ? line.replace(TABS_BEFORE_TEXT, (tabs) => '&#9;'.repeat(tabs.length)) : line,
+    );
   }
   return lines.join('\n');
 }

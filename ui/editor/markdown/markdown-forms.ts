@@ -1,4 +1,5 @@
 import {
+  CODE,
   type ElementTransformer,
   HEADING,
   LINK,
@@ -8,6 +9,7 @@ import {
 } from '@lexical/markdown';
 import { $isQuoteNode } from '@lexical/rich-text';
 import { $createLineBreakNode } from 'lexical';
+import { FENCED_CODE } from './code-form';
 import { LIST_ITEM_LINES, LISTS } from './list-form';
 import { LEGACY_TOKEN, MENTION_LINK } from './mention-forms';
 import { VERBATIM_TEXT } from './verbatim-text-form';
@@ -33,7 +35,7 @@ const QUOTE_LINES: ElementTransformer = {
   },
 };
 
-const LEFT_OUT: Transformer[] = [HEADING, LINK, QUOTE];
+const LEFT_OUT: Transformer[] = [CODE, HEADING, LINK, QUOTE];
 
 /** The forms of markdown that the editor reads, writes and takes as shortcuts. The first that fits wins. */
 export const customMarkdownTransformers = [
@@ -41,6 +43,7 @@ export const customMarkdownTransformers = [
   LEGACY_TOKEN,
   LISTS,
   QUOTE_LINES,
+  FENCED_CODE,
   ...TRANSFORMERS.filter((form) => !LEFT_OUT.includes(form)),
   WHOLE_LINK,
   LIST_ITEM_LINES, // after the forms of lists, whose items may be indented too

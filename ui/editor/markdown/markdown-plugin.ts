@@ -14,6 +14,7 @@ import { useEffect, useRef } from 'react';
 import type { Subscribable } from '../../../sdk/events/observable';
 import { useLatest } from '../../base/hooks/use-latest';
 import { isQuickToRead } from '../../mentions/reading-limits';
+import { fenceIndentedCode } from './indented-code';
 import { customMarkdownTransformers } from './markdown-forms';
 import { MarkdownWriter } from './markdown-writer';
 import { registerWritableBlocks } from './writable-blocks';
@@ -26,6 +27,8 @@ export type MarkdownValue = ((markdown: string) => unknown) &
   };
 
 const READING_TAG = 'reading';
+/** Code whose last fence has them would have no end either. */
+const SPACES_BEHIND_FENCE = /(?<=^[ \t]*`{3,})[ \t]+$/gm;
 
 export interface MarkdownPluginProps {
   markdownObs: MarkdownValue;
@@ -45,7 +48,9 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
     let hasRefused = false;
 
     function read(isFirst: boolean): void {
-      const markdown = (markdownObs() ?? '').replace(/\r\n?/g, '\n'); // else Windows's code has no end
+      const markdown = (markdownObs() ?? '')
+        .replace(/\r\n?/g, '\n') // else Windows's code has no end
+        .replace(SPACES_BEHIND_FENCE, '');
       if (markdown === lastExchanged.current || hasRefused) return;
       if (!isQuickToRead(markdown)) {
         hasRefused = true;
@@ -96,7 +101,8 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
 }
 
 function $replaceDocument(editor: LexicalEditor, markdown: string): void {
-  $convertFromMarkdownString(markdown, customMarkdownTransformers, undefined, true, false);
+  const readable = fenceIndentedCode(markdown);
+  $convertFromMarkdownString(readable, customMarkdownTransformers, undefined, true, false);
   $forgetIdleCaret(editor);
 }
 
