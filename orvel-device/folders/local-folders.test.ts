@@ -15,6 +15,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import {
   getLocalFoldersContractDefinition,
   LOCAL_FOLDERS_ASSEMBLE_STALL_MS,
@@ -448,14 +449,12 @@ test('an assemble that lacks a block leaves the file alone, and the next goes on
 
   const stalling = await folders.assemble(request);
   await untilHalfDone(stalling);
+  const errorOfStalling = () => device.runtime.folders.jobs.find(stalling.jobId)?.state.error;
   const now = performance.now.bind(performance);
-  t.mock.method(performance, 'now', () => now() + LOCAL_FOLDERS_ASSEMBLE_STALL_MS);
-  await eventually(() => {
-    assert.match(
-      String(device.runtime.folders.jobs.find(stalling.jobId)?.state.error),
-      /timed out/,
-    );
-  });
+  let leapMs = 0; // grows, as the job may look at the clock for the first time only now
+  t.mock.method(performance, 'now', () => now() + leapMs);
+  for (; !errorOfStalling(); await sleep(10)) leapMs += LOCAL_FOLDERS_ASSEMBLE_STALL_MS;
+  assert.match(String(errorOfStalling()), /timed out/);
   t.mock.restoreAll();
   assert.equal(textAt('file'), 'old');
 
