@@ -220,7 +220,7 @@ test("devices that can only use relayed candidates pair through the service's TU
     source: { createWebRtcSession: relayedOnly },
     destination: { createWebRtcSession: relayedOnly },
   });
-  await pair().catch(pair); // a busy machine can miss the time in which the channel has to open
+  await eventually(pair); // a busy machine can miss the time in which the channel has to open
   assert.ok(relayedCount > 0);
 });
 
