@@ -47,7 +47,10 @@ export function subscribeDurably(
     const isAccepted = await held.ready;
     if (signal.aborted) return;
     report(isAccepted);
-    if (isAccepted) return;
+    if (isAccepted) {
+      retryMs = FIRST_RETRY_MS;
+      return;
+    }
     retry = unrefTimer(setTimeout(renew, retryMs));
     retryMs = Math.min(2 * retryMs, LAST_RETRY_MS);
   }
