@@ -235,7 +235,7 @@ test('a Writer can neither add, rename nor remove an app, and is told so', async
   await ben.see('Only an admin of Home can add apps here.');
   await ben.see('No screen');
   assert.equal(await ben.button('Add Private').count(), 0);
-  await ben.button('Close').click();
+  await ben.page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
 
   const bensBoxes = acceptMessageBoxes(ben.page);
   await ben.goTo(`packages/${packageId}`);
@@ -299,7 +299,7 @@ test('an app that lacks a contract waits, and starts by itself once its provider
   await ann.button('Get apps, 3 to add').click();
   await ann.button('Add My List').click();
   await ann.see('Installed');
-  await ann.button('Close').click();
+  await ann.page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
 
   await ben.goTo('');
   for (const member of [ann, ben]) {
