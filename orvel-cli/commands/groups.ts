@@ -4,7 +4,7 @@ import type { Group } from '../../sdk/data/groups/groups';
 import { invitesContractId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { addCommand, withSession } from '../command';
-import { printList, printRecord } from '../output';
+import { printList, printRecord, printRemark } from '../output';
 import type { Session } from '../session';
 
 interface InviteOptions {
@@ -69,7 +69,10 @@ async function invite(
   if (userId === undefined) {
     const mode = open ? 'open' : 'approve';
     const { invite } = await createGroupInvite({ ...terms, mode, uses: once ? 1 : 'unlimited' });
-    return printRecord(session, invite, invite.url);
+    printRecord(session, invite, invite.url);
+    return printRemark(
+      'Others paste it under Identity → Use invite. The group is then in the menu at the top left.',
+    );
   }
   if (open || once) throw new Error('--open and --once are for a link: drop them or the user id.');
   const { result } = await inviteContactToGroup({ ...terms, userId });

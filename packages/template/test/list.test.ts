@@ -3,7 +3,7 @@ import { after, test } from 'node:test';
 import { startPackage } from '@orvel-app/orvel-package/testing';
 import { contract } from '../src/package';
 
-// The built package in a real sandbox, with its tables in memory.
+// The built package in a real sandbox, with its tables in memory. These know no `sortBy`.
 const running = await startPackage();
 const { tools, tables } = running.contract(contract);
 after(() => running.stop());
