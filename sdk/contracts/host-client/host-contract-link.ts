@@ -36,6 +36,8 @@ interface Period {
 /** What has to be made again on each new connection. */
 export interface Durable {
   renew(): void;
+  /** Does not wait for the next attempt. */
+  renewIfRefused(): void;
   end(): void;
 }
 
@@ -57,6 +59,8 @@ export class HostContractLink {
   readonly #disposal = new AbortController();
   #period: Period = { end: new AbortController() };
   #stopWatching?: () => void;
+  /** Whether the last call failed, as each does while the provider is missing. */
+  #isFailing = false;
 
   constructor(contract: ContractVersion, options: HostContractOptions) {
     this.#contract = contract;
@@ -76,7 +80,20 @@ export class HostContractLink {
   async call<Result>(send: (members: ContractConsumerMembers) => Promise<Result>): Promise<Result> {
     for (;;) {
       const { members, signal } = await this.connectInTime();
-      if (!signal.aborted) return whileConnected(signal, () => send(members));
+      if (!signal.aborted) return this.#follow(whileConnected(signal, () => send(members)));
+    }
+  }
+
+  /** An answer after a failure tells that the provider has come, also for subscriptions that it had to refuse. */
+  async #follow<Result>(reply: Promise<Result>): Promise<Result> {
+    try {
+      const result = await reply;
+      if (this.#isFailing) for (const durable of this.durables) durable.renewIfRefused();
+      this.#isFailing = false;
+      return result;
+    } catch (error) {
+      this.#isFailing = true;
+      throw error;
     }
   }
 

@@ -170,6 +170,23 @@ test('a subscription that was refused is tried again, as the app may only start 
   assert.deepEqual(heard.sort(), [1, 'first', 'new', 'reconnected']);
 });
 
+test('a refused subscription follows at once when a call is answered again', async (t) => {
+  let isRunning = false;
+  const { handle, connect, saved, title } = hostAndHandle(t, { permissionCheck: () => isRunning });
+  const heard: unknown[] = [];
+  handle.events.saved.subscribe((value) => heard.push(value));
+  handle.observables.title.subscribe((value) => heard.push(value));
+  connect();
+  await assert.rejects(handle.tables.notes.list());
+  isRunning = true;
+  await handle.tables.notes.list();
+  await nextTurn();
+  saved.emit(1);
+  title('new');
+  await nextTurn();
+  assert.deepEqual(heard, ['first', 1, 'new']);
+});
+
 test('disposal ends every wait', async (t) => {
   const { handle, connect, calls, errors } = hostAndHandle(
     t,

@@ -62,8 +62,13 @@ export function subscribeDurably(
     if (isReconnect) onReconnect?.();
   }
 
+  function renewIfRefused(): void {
+    if (retry) renew();
+  }
+
   function letGo(): void {
     clearTimeout(retry);
+    retry = undefined;
     attempt?.abort();
     held?.unsubscribe();
     held = undefined;
@@ -76,7 +81,7 @@ export function subscribeDurably(
     return true;
   }
 
-  const durable: Durable = { renew, end };
+  const durable: Durable = { renew, renewIfRefused, end };
   link.durables.add(durable);
   renew();
   return { ready, unsubscribe: end };
