@@ -148,6 +148,11 @@ test('commands are shown as they were typed, and as they were read when another 
     ['a\n\t\n    rm *.o\n\nb', 'a\n\t\n```\nrm *.o\n```\n\nb'],
     ['``` sh -x\nrm *.o\n``` \nb', '```sh -x\nrm *.o\n```\nb'],
     [
+      '~~~ sh\n  s/\\./_x_/\n\n```\n~~~~\n```md\n~~~\n```\nb',
+      '````sh\n  s/\\./_x_/\n\n```\n````\n```md\n~~~\n```\nb',
+    ],
+    ['- a\n\n  ~~~\n  rm *.o\n  ~~~\n- b', '- a\n\n   ```\n   rm *.o\n   ```\n- b'],
+    [
       '1. a\n\n       rm *.o\n\n\t*b*\n\n    - c\n1. d',
       '1. a\n\n   ```\n   rm *.o\n   ```\n\n\t*b*\n\n    - c\n1. d',
     ],
@@ -158,6 +163,15 @@ test('commands are shown as they were typed, and as they were read when another 
     await expectMarkdown(`${written}!`);
     assert.equal(await shown(`${written}!`), await shown(`${read}!`));
   }
+
+  // Quotes hold only text, so code leaves them.
+  await edit({
+    text: '> a\n>\n>     rm *.o\n> ```sh\n>   s/\\./_x_/\n> ```\n> b\n> ~~~\n> *c*\nd',
+  });
+  await type('!');
+  await expectMarkdown(
+    '> a\n>\n```\nrm *.o\n```\n```sh\n  s/\\./_x_/\n```\n> b\n```\n*c*\n```\nd!',
+  );
 
   await edit();
   await type('a\n\n    rm *.o\n      x_y');

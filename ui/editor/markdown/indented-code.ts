@@ -3,15 +3,18 @@ const FENCE = /^\s*(`{3,}(?=[^`]*$)|~{3,})\s*(\S?)/;
 const LIST_MARK = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s{1,4}(?=\S)|\s|$)/;
 /** A heading, a quote, or a line across the page: what is indented below it does not go on with its text. */
 const ONE_LINE_BLOCK = /^ {0,3}(?:#{1,6}\s|>|([-=*_])(?:\s*\1){2,}\s*$)/;
+const QUOTE_MARK = /^ {0,3}> ?/;
 
 /** Stands before code in a list item, which then goes on below it. Fences that are indented deeper could be code themselves. */
 export const LIST_CODE_INDENTATION = '   ';
 
-/** Puts code that is only indented between fences: the editor reads no other. */
-export function fenceIndentedCode(markdown: string): string {
+/** Puts code that is only indented, or between tildes, between backticks: the editor reads no other. */
+export function fenceCode(markdown: string): string {
   const finder = new IndentedCodeFinder();
   const lines: string[] = [];
   let code: string[] = [];
+  /** The index of the line whose tildes have begun code. */
+  let tildesAt: number | undefined;
   let indentation = '';
   function endCode(): void {
     const length = code.findLastIndex((line) => line.trim()) + 1;
@@ -19,7 +22,7 @@ export function fenceIndentedCode(markdown: string): string {
     for (const emptyLine of code.slice(length)) lines.push(emptyLine);
     code = [];
   }
-  for (const line of markdown.split('\n')) {
+  for (const line of unquoteCode(markdown.split('\n'))) {
     const column = finder.findCode(line);
     if (column !== undefined) {
       indentation = column > INDENT ? LIST_CODE_INDENTATION : '';
@@ -29,23 +32,61 @@ export function fenceIndentedCode(markdown: string): string {
     } else {
       endCode();
       lines.push(line);
+      if (finder.openFence.startsWith('~')) {
+        tildesAt ??= lines.length - 1;
+      } else if (tildesAt !== undefined) {
+        toBackticks(lines, tildesAt);
+        tildesAt = undefined;
+      }
     }
   }
   endCode();
   return lines.join('\n');
 }
 
+/** Takes code out of quotes, which in the editor hold only text. */
+function unquoteCode(lines: readonly string[]): string[] {
+  const finder = new IndentedCodeFinder();
+  let quoteFinder = new IndentedCodeFinder();
+  return lines.flatMap((line) => {
+    const mark = finder.openFence ? undefined : QUOTE_MARK.exec(line)?.[0];
+    finder.findCode(line);
+    const { openFence } = quoteFinder;
+    if (mark === undefined) {
+      quoteFinder = new IndentedCodeFinder();
+      return openFence ? [openFence, line] : [line]; // the code ends with its quote
+    }
+    const text = line.slice(mark.length);
+    const isCode = quoteFinder.findCode(text) !== undefined || openFence || quoteFinder.openFence;
+    return [isCode ? text : line];
+  });
+}
+
+/** Changes the marks around the code from one line to the last. */
+function toBackticks(lines: string[], start: number): void {
+  const fence = fenceAround(lines.slice(start));
+  const mark = (line = '') => line.replace(/~{3,}/, fence);
+  lines[start] = mark(lines[start]);
+  lines[lines.length - 1] = mark(lines.at(-1));
+}
+
 function toFencedLines(code: readonly string[], indentation: string): string[] {
+  const fence = fenceAround(code);
+  return [fence, ...code, fence].map((line) => indentation + line);
+}
+
+function fenceAround(code: readonly string[]): string {
   let fence = '```';
   while (code.some((line) => line.includes(fence))) fence += '`';
-  return [fence, ...code, fence].map((line) => indentation + line);
+  return fence;
 }
 
 /** Finds what the reading view takes for code although no fence stands around it: indented lines below an empty one. */
 export class IndentedCodeFinder {
+  /** What began the code that the last line belongs to, if that is fenced. */
+  openFence = '';
   /** The columns at which the texts of the open list items begin. */
   #itemColumns: number[] = [];
-  #openFence = '';
   #isInParagraph = false;
   #codeColumn: number | undefined;
 
@@ -56,8 +97,8 @@ export class IndentedCodeFinder {
       return undefined;
     }
     const [, fence = '', info = ''] = FENCE.exec(line) ?? [];
-    if (this.#openFence) {
-      if (fence.startsWith(this.#openFence) && !info) this.#openFence = '';
+    if (this.openFence) {
+      if (fence.startsWith(this.openFence) && !info) this.openFence = '';
       return undefined;
     }
     // The view takes first tabs for text, except in lists.
@@ -73,7 +114,7 @@ export class IndentedCodeFinder {
     if (isCode) return codeColumn;
 
     if (mark) this.#itemColumns.push(columnAfter(mark));
-    this.#openFence = fence;
+    this.openFence = fence;
     this.#isInParagraph = !fence && !ONE_LINE_BLOCK.test(line);
     return undefined;
   }

@@ -14,7 +14,7 @@ import { useEffect, useRef } from 'react';
 import type { Subscribable } from '../../../sdk/events/observable';
 import { useLatest } from '../../base/hooks/use-latest';
 import { isQuickToRead } from '../../mentions/reading-limits';
-import { fenceIndentedCode } from './indented-code';
+import { fenceCode } from './indented-code';
 import { customMarkdownTransformers } from './markdown-forms';
 import { MarkdownWriter } from './markdown-writer';
 import { registerWritableBlocks } from './writable-blocks';
@@ -101,7 +101,7 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
 }
 
 function $replaceDocument(editor: LexicalEditor, markdown: string): void {
-  const readable = fenceIndentedCode(markdown);
+  const readable = fenceCode(markdown);
   $convertFromMarkdownString(readable, customMarkdownTransformers, undefined, true, false);
   $forgetIdleCaret(editor);
 }
