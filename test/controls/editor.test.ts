@@ -156,6 +156,7 @@ test('commands are shown as they were typed, and as they were read when another 
       '1. a\n\n       rm *.o\n\n\t*b*\n\n    - c\n1. d',
       '1. a\n\n   ```\n   rm *.o\n   ```\n\n\t*b*\n\n    - c\n1. d',
     ],
+    ['1. a\n  b\n\n    ```\n    *c*\n    ```\n1. d', '1. a\n   b\n\n   ```\n   *c*\n   ```\n1. d'],
     ['- a\n\n\t\trm *.o\n- b', '- a\n\n   ```\n     rm *.o\n   ```\n- b'],
   ] as const) {
     await edit({ text: read });

@@ -106,9 +106,12 @@ export class IndentedCodeFinder {
     const column = isText ? 0 : columnAfter(line.slice(0, line.search(/\S/)));
     if (this.#codeColumn !== undefined && column >= this.#codeColumn) return this.#codeColumn;
 
-    this.#itemColumns = this.#itemColumns.filter((itemColumn) => itemColumn <= column);
-    const codeColumn = (this.#itemColumns.at(-1) ?? 0) + INDENT;
     const [mark] = LIST_MARK.exec(line) ?? []; // never code: the editor writes a list that is indented the same way
+    const isBlockStart = mark || fence || ONE_LINE_BLOCK.test(line);
+    // An item's paragraph goes on below it with any indentation.
+    if (isBlockStart || column === 0 || !this.#isInParagraph)
+      this.#itemColumns = this.#itemColumns.filter((itemColumn) => itemColumn <= column);
+    const codeColumn = (this.#itemColumns.at(-1) ?? 0) + INDENT;
     const isCode = column >= codeColumn && !this.#isInParagraph && !mark;
     this.#codeColumn = isCode ? codeColumn : undefined;
     if (isCode) return codeColumn;
