@@ -125,6 +125,22 @@ test('an app in which somebody has recorded is kept until they open its update, 
   await app.see('New edition');
 });
 
+test('an update of an app waits for the end of a stroke that somebody draws', async () => {
+  const board = newPackage('Board');
+  await board.install(`{ content: () => h('button', {
+    onPointerUp: () => { window.isDrawn = true; },
+  }, 'Draw here') }`);
+  await board.open();
+  await app.button('Draw here').hover();
+  await app.page.mouse.down();
+  const activePackageVersionId = await board.update(showing('New board'));
+  await app.host.call('changePackage', board.packageId, { activePackageVersionId });
+  await app.until(runCount('Board'), 2);
+  await app.page.mouse.up();
+  await app.until('window.isDrawn', true);
+  await app.see('New board');
+});
+
 test('an uninstalled app ends in open tabs at once, and can be installed again', async () => {
   const diary = newPackage('Diary');
   await diary.install(`{ content: () => h('input', { 'aria-label': 'Entry' }) }`);

@@ -10,6 +10,8 @@ interface Work {
   typedFields: Element[];
   /** The view in which somebody has recorded. Nothing tells whether they have saved that, so it stays. */
   recordedView?: IOrvelUI;
+  /** Somebody draws or drags. */
+  isPressed?: boolean;
 }
 
 /** The latest view, or the one on show while it holds somebody's work. `typingProps` go on an element around it. */
@@ -17,8 +19,22 @@ export function useKeptView(latest: IOrvelUI | undefined) {
   const [view, setView] = useState(latest);
   const work = useRef<Work>({ typedFields: [] });
   const isTabActive = useContext(TabIsActiveContext);
-  const isKept = latest && view && view !== latest && holdsWork(view, work.current);
-  if (view !== latest && !isKept) setView(latest);
+  const isOutdated = latest && view && view !== latest;
+  const isKept = isOutdated && holdsWork(view, work.current);
+  // Nobody is told to wait for the end of a stroke: the notice would move what they draw on.
+  const isWaiting = isKept || (isOutdated && work.current.isPressed);
+  if (view !== latest && !isWaiting) setView(latest);
+
+  useEffect(() => {
+    const notePress = ({ buttons }: PointerEvent) => {
+      work.current.isPressed = buttons > 0;
+    };
+    const types = ['pointerdown', 'pointerup', 'pointercancel'] as const;
+    for (const type of types) addEventListener(type, notePress, true);
+    return () => {
+      for (const type of types) removeEventListener(type, notePress, true);
+    };
+  }, []);
 
   useEffect(() => {
     if (!isTabActive) return; // it is another tab's app that records
@@ -28,11 +44,12 @@ export function useKeptView(latest: IOrvelUI | undefined) {
   }, [isTabActive, view]);
 
   useEffect(() => {
-    if (!isKept) return;
-    const showOnceUnused = () => holdsWork(view, work.current) || setView(latest);
+    if (!isWaiting) return;
+    const showOnceUnused = () =>
+      work.current.isPressed || holdsWork(view, work.current) || setView(latest);
     const timer = setInterval(showOnceUnused, CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
-  }, [isKept, view, latest]);
+  }, [isWaiting, view, latest]);
 
   function noteTyping(): void {
     const field = document.activeElement;
