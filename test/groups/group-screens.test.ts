@@ -166,6 +166,8 @@ test('an Admin can give no role above their own, and cannot lower that', async (
   const refusal = await dialogOf(bob, () => ownRole.selectOption('Writer'));
   assert.match(refusal, /would end your own/);
   assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
+  const remove = () => memberRow(bob, 'Bob Baker').getByTitle('Remove member').click();
+  assert.match(await dialogOf(bob, remove, 'Cancel'), /^Remove yourself from this group\?/);
 });
 
 test('those whom an Admin has let in stay when another takes that role away', async () => {

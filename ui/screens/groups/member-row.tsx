@@ -26,6 +26,9 @@ const ROLE_CHOICES: GroupMemberRole[] = [
   ...GRANTABLE_ROLES.map(({ value }) => value),
 ];
 const REMOVAL_QUESTION = 'Remove this member from the group?';
+/** The row of the only Admin looks like any other, and nobody could let them back in. */
+const OWN_REMOVAL_QUESTION =
+  'Remove yourself from this group? Only another Admin can let you back in.';
 const LABELS_BY_SOURCE: Partial<Record<UserSource, string>> = {
   userDataContext: 'Personal',
   otherDataContexts: 'Other Groups',
@@ -77,9 +80,11 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   const { groupMemberId, role } = member;
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
+  const isOneself = member.userId === store.userContext.userId;
+  const removalQuestion = isOneself ? OWN_REMOVAL_QUESTION : REMOVAL_QUESTION;
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
-    if (newRole === GroupMemberRole.None && !(await ask(REMOVAL_QUESTION))) return;
+    if (newRole === GroupMemberRole.None && !(await ask(removalQuestion))) return;
     // A role that counts stays with the key that was let in, whatever the profile shows.
     const isLetInAnew = role === GroupMemberRole.None && newRole > GroupMemberRole.None;
     const isForOtherKey = isLetInAnew && hasOtherKey({ member, user });
@@ -97,7 +102,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   }
 
   async function remove(): Promise<void> {
-    if (!(await ask(REMOVAL_QUESTION))) return;
+    if (!(await ask(removalQuestion))) return;
     try {
       await members.delete(groupMemberId);
     } catch (error) {
