@@ -35,6 +35,7 @@ export class Mesh {
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
       isPartner: (storeId, deviceId) => elections.isPartner(storeId, deviceId),
+      onAuthorityChanged: () => elections.reconsider(),
     });
     this.elections = elections;
     this.syncEngine = syncEngine;

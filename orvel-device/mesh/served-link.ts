@@ -85,6 +85,13 @@ export class ServedLink {
     return (await syncEngine.store(storeId)).mayRead(this.#link.device);
   }
 
+  /** Whether others take from this device what it has heard from a third. From a Reader's they do not. */
+  async passesOnNews(storeId: string): Promise<boolean> {
+    const { syncEngine } = this.#services;
+    if (!syncEngine.storeIds().includes(storeId)) return false;
+    return (await syncEngine.store(storeId)).takesAllFrom(this.#link.device);
+  }
+
   async call(name: string, request: unknown): Promise<unknown> {
     try {
       const answer = await this.#link.connection.emit(name, request);

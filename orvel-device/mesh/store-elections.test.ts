@@ -6,7 +6,14 @@ import { type Neighbour, StoreElections } from './store-elections';
 type Links = Record<string, string[]>;
 
 /** Devices named by a letter. `{ ab: ['s'] }` joins a and b, which share the store s. */
-function network(t: TestContext, links: Links, mayRead = (_storeId: string) => true) {
+function network(
+  t: TestContext,
+  links: Links,
+  {
+    mayRead = () => true,
+    readerIds = new Set(),
+  }: { mayRead?: (storeId: string) => boolean; readerIds?: ReadonlySet<string> } = {},
+) {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const reopened: string[] = [];
   const devices = new Map<string, { elections: StoreElections; neighbours: Neighbour[] }>();
@@ -24,6 +31,7 @@ function network(t: TestContext, links: Links, mayRead = (_storeId: string) => t
         ...{ deviceId: to, latencyMs: 0, errorRate: 0 },
         sharedStoreIds,
         mayRead: async (storeId) => mayRead(storeId),
+        passesOnNews: async () => !readerIds.has(to),
         call: (_name, report) => device(to).elections.answer(seenBy(to, from), report),
       });
     join(one, other);
@@ -34,6 +42,7 @@ function network(t: TestContext, links: Links, mayRead = (_storeId: string) => t
   const isPartner = (storeId: string, from = '', to = '') =>
     device(from).elections.isPartner(storeId, to);
   return {
+    devices,
     device,
     seenBy,
     reopened,
@@ -78,6 +87,31 @@ test('all are partners until things have settled; then each store keeps enough t
   assert.deepEqual(partners('small'), ['cf']);
 });
 
+test('once roles have changed, all still hear of news from a Writer, as no Reader passes it on', async (t) => {
+  const cases: [Links, string][] = [
+    [{ bc: ['s'], ab: ['s'], ac: ['s'] }, 'b'],
+    [fullMesh('abcdef', ['s']), 'bdf'],
+    [fullMesh('abcdef', ['s']), 'abcde'],
+  ];
+  for (const [links, readers] of cases) {
+    await t.test(`${readers} of ${Object.keys(links)}`, async (t) => {
+      const readerIds = new Set<string>();
+      const { pass, partners, devices } = network(t, links, { readerIds });
+      await pass(10_000);
+      for (const id of readers) readerIds.add(id);
+      for (const { elections } of devices.values()) elections.reconsider();
+      await pass(10_000);
+      const isReader = (id: string) => readerIds.has(id);
+      const fromWriters = partners('s').filter((pair) => ![...pair].every(isReader));
+      const writers = [...devices.keys()].filter((id) => !isReader(id)).sort();
+      const amongWriters = fromWriters.filter((pair) => ![...pair].some(isReader));
+      assert.equal(reachedFrom(writers[0]!, amongWriters), writers.join(''));
+      const hearing = new Set(fromWriters.join(''));
+      assert.ok([...readers].every((id) => hearing.has(id)));
+    });
+  }
+});
+
 test('a device that loses a neighbour relies on all the others at once, and tells them', async (t) => {
   const { pass, partners, device, reopened } = network(t, fullMesh('abcdef', ['s']));
   await pass(10_000);
@@ -93,7 +127,7 @@ test('a device that loses a neighbour relies on all the others at once, and tell
 
 test('a report names only stores that its reader may read now, and a malformed one is refused', async (t) => {
   const links = { ab: ['kept', 'lost'], ac: ['kept', 'other'], ad: ['other'] };
-  const { device, seenBy } = network(t, links, (storeId) => storeId !== 'lost');
+  const { device, seenBy } = network(t, links, { mayRead: (storeId) => storeId !== 'lost' });
   const answer = (report: unknown) => device('a').elections.answer(seenBy('a', 'b'), report);
   assert.deepEqual((await answer({ connectionSlotsAvailable: 1, stores: [] })).stores, [
     { store: 'kept', connectedDeviceIds: ['b', 'c'], preferredDeviceIds: ['b', 'c'] },

@@ -11,7 +11,7 @@ import type { ServedLink } from './served-link';
 /** A connected device, as the elections see it. */
 export type Neighbour = Pick<
   ServedLink,
-  'deviceId' | 'latencyMs' | 'errorRate' | 'sharedStoreIds' | 'mayRead' | 'call'
+  'deviceId' | 'latencyMs' | 'errorRate' | 'sharedStoreIds' | 'mayRead' | 'passesOnNews' | 'call'
 >;
 
 export interface ElectionOptions {
@@ -60,9 +60,15 @@ export class StoreElections {
     if (!isAsItWas || now.size > before.size) this.#schedule();
   }
 
+  /** Call it when roles may have changed. */
+  reconsider(): void {
+    this.#reopen();
+    this.#schedule();
+  }
+
   /** Both sides tell, so that a device learns at once that another has come to rely on it. */
   async answer(neighbour: Neighbour, report: unknown): Promise<NetworkReport> {
-    this.#takeReport(neighbour, report);
+    await this.#takeReport(neighbour, report);
     return this.#reportFor(neighbour);
   }
 
@@ -152,16 +158,17 @@ export class StoreElections {
   }
 
   /** Answers the part that counts: one entry for each shared store, however many were sent. */
-  #takeReport(neighbour: Neighbour, unparsed: unknown): NetworkReport {
+  async #takeReport(neighbour: Neighbour, unparsed: unknown): Promise<NetworkReport> {
     const report = networkReportSchema.safeParse(unparsed).data;
     if (!report) throw new Error(`Malformed ${NETWORK_INFO_CALL} report`);
     const entriesByStoreId = new Map(report.stores.map((entry) => [entry.store, entry]));
     const stores = neighbour.sharedStoreIds.flatMap((id) => entriesByStoreId.get(id) ?? []);
     const infosByStoreId = new Map<string, NetworkInfo>();
     for (const { store, connectedDeviceIds, preferredDeviceIds } of stores) {
+      const reachedDeviceIds = (await neighbour.passesOnNews(store)) ? connectedDeviceIds : [];
       infosByStoreId.set(store, {
         deviceId: neighbour.deviceId,
-        connections: connectedDeviceIds.map((deviceId) => ({ deviceId })),
+        connections: reachedDeviceIds.map((deviceId) => ({ deviceId })),
         preferredDeviceIds,
         connectionSlotsAvailable: report.connectionSlotsAvailable,
       });

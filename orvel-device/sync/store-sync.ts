@@ -101,6 +101,10 @@ export class StoreSync {
     return (await accessLevelOf(this.#context, peer)) >= AccessLevel.Reader;
   }
 
+  takesAllFrom(peer: DeviceIdentity): Promise<boolean> {
+    return isWritersDevice(this.#context, peer);
+  }
+
   /** The calls that read the store. Roles change, so each of them is checked. */
   async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
     await this.correctClock();

@@ -30,6 +30,7 @@ export class SyncEngine {
   readonly #rules: SyncRules;
   /** Whether a device hears of a store's news at once: see `StoreElections`. */
   readonly #isPartner: (storeId: string, deviceId: string) => boolean;
+  readonly #onAuthorityChanged: SyncEngineOptions['onAuthorityChanged'];
   readonly #links = new Set<SyncLink>();
   readonly #storesById = new Map<string, OpenStore>();
   readonly #statusChanged = new Listeners('A sync status listener failed:');
@@ -41,10 +42,14 @@ export class SyncEngine {
   #recoveryRevision = 0;
   #isDisposed = false;
 
-  constructor(userContext: UserContext, { isPartner, ...rules }: SyncEngineOptions) {
+  constructor(
+    userContext: UserContext,
+    { isPartner, onAuthorityChanged, ...rules }: SyncEngineOptions,
+  ) {
     this.#userContext = userContext;
     this.#rules = rules;
     this.#isPartner = isPartner ?? (() => true);
+    this.#onAuthorityChanged = onAuthorityChanged;
     this.gaps = new GapChecks(this, () => this.#statusChanged.notify());
     this.#groupsSubscription = userContext.groupIds.subscribe(() => this.#followGroups());
     this.#pollTimer = unrefTimer(setInterval(() => this.#poll(), RESYNC_INTERVAL));
@@ -182,7 +187,9 @@ export class SyncEngine {
     if (summary.hasRecoveryNews) this.noteRecoveryChange();
     if (!changesAuthority(summary) && !changesDefinitions(summary)) return;
     this.#resharing.request();
-    if (storeId !== this.#userContext.userId || !changesAuthority(summary)) return;
+    if (!changesAuthority(summary)) return;
+    this.#onAuthorityChanged?.();
+    if (storeId !== this.#userContext.userId) return;
     for (const [id, { sync }] of this.#storesById) {
       if (id === storeId) continue;
       sync.then((group) => group.noteAuthorityChange()).catch(() => {});

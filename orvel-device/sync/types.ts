@@ -46,4 +46,6 @@ export interface SyncRules {
 export interface SyncEngineOptions extends SyncRules {
   /** Whether a device hears of changes at once; the others poll. By default all do. */
   isPartner?(storeId: string, deviceId: string): boolean;
+  /** Called when people's roles may have changed. */
+  onAuthorityChanged?(): void;
 }
