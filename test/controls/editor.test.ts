@@ -153,6 +153,14 @@ test('commands are shown as they were typed, and as they were read when another 
     ],
     ['- a\n\n  ~~~\n  rm *.o\n  ~~~\n- b', '- a\n\n   ```\n   rm *.o\n   ```\n- b'],
     [
+      '- ~~~sh\n  s/\\./_x_/\n  ~~~\n- ```\n  rm *.o\n  ```\n\n*c*',
+      '- \n   ```sh\n   s/\\./_x_/\n   ```\n- \n   ```\n   rm *.o\n   ```\n\n*c*',
+    ],
+    [
+      '\t\ta\n\t\t~~~\n*b*\n\t\tc\n\t\t~~~\nd',
+      '\t\ta\n\t\t\\~\\~\\~\n*b*\n\t\tc\n\t\t\\~\\~\\~\nd',
+    ],
+    [
       '1. a\n\n       rm *.o\n\n\t*b*\n\n    - c\n1. d',
       '1. a\n\n   ```\n   rm *.o\n   ```\n\n\t*b*\n\n    - c\n1. d',
     ],
@@ -173,6 +181,9 @@ test('commands are shown as they were typed, and as they were read when another 
   await expectMarkdown(
     '> a\n>\n```\nrm *.o\n```\n```sh\n  s/\\./_x_/\n```\n> b\n```\n*c*\n```\nd!',
   );
+  await edit({ text: 'a\n>     rm *.o\n> b\n~~~\ns/\\./_x_/' });
+  await type('!');
+  await expectMarkdown('a\n```\nrm *.o\n```\n> b\n```\ns/\\./_x_/!\n```');
 
   await edit();
   await type('a\n\n    rm *.o\n      x_y');

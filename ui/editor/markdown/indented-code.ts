@@ -8,64 +8,70 @@ const QUOTE_MARK = /^ {0,3}> ?/;
 /** Stands before code in a list item, which then goes on below it. Fences that are indented deeper could be code themselves. */
 export const LIST_CODE_INDENTATION = '   ';
 
-/** Puts code that is only indented, or between tildes, between backticks: the editor reads no other. */
+/** Puts all code between backticks, outside quotes and below the marks of lists: the editor reads no other. */
 export function fenceCode(markdown: string): string {
-  const finder = new IndentedCodeFinder();
   const lines: string[] = [];
-  let code: string[] = [];
-  /** The index of the line whose tildes have begun code. */
-  let tildesAt: number | undefined;
+  const pageFinder = new IndentedCodeFinder();
+  /** The page's, or that of the open quote. */
+  let finder = pageFinder;
+  let indentedCode: string[] = [];
   let indentation = '';
-  function endCode(): void {
-    const length = code.findLastIndex((line) => line.trim()) + 1;
-    if (length > 0) lines.push(...toFencedLines(code.slice(0, length), indentation));
-    for (const emptyLine of code.slice(length)) lines.push(emptyLine);
-    code = [];
+  /** The index of the line with which fenced code begins. */
+  let fenceAt = 0;
+
+  function endIndentedCode(): void {
+    const length = indentedCode.findLastIndex((line) => line.trim()) + 1;
+    if (length > 0) lines.push(...toFencedLines(indentedCode.slice(0, length), indentation));
+    for (const emptyLine of indentedCode.slice(length)) lines.push(emptyLine);
+    indentedCode = [];
   }
-  for (const line of unquoteCode(markdown.split('\n'))) {
-    const column = finder.findCode(line);
+  function beginFencedCode(line: string): void {
+    const [mark = ''] = LIST_MARK.exec(line) ?? [];
+    if (mark) lines.push(mark);
+    fenceAt = lines.length;
+    lines.push(' '.repeat(columnAfter(mark)) + line.slice(mark.length));
+  }
+  /** Code also ends with its quote, and with the text. */
+  function endCode(): void {
+    endIndentedCode();
+    if (!finder.openFence) return;
+    lines.push(finder.openFence);
+    toBackticks(lines, fenceAt);
+  }
+
+  for (const line of markdown.split('\n')) {
+    const quoteMark = pageFinder.openFence ? undefined : QUOTE_MARK.exec(line)?.[0];
+    const isInQuote = finder !== pageFinder;
+    if (isInQuote !== (quoteMark !== undefined)) {
+      endCode();
+      finder = isInQuote ? pageFinder : new IndentedCodeFinder();
+    }
+    if (quoteMark !== undefined) pageFinder.findCode(line);
+
+    const text = line.slice(quoteMark?.length);
+    const wasFenced = finder.openFence !== '';
+    const column = finder.findCode(text);
     if (column !== undefined) {
       indentation = column > INDENT ? LIST_CODE_INDENTATION : '';
-      code.push(cutColumns(line, column));
-    } else if (code.length > 0 && !line.trim()) {
-      code.push('');
+      indentedCode.push(cutColumns(text, column));
+    } else if (indentedCode.length > 0 && !text.trim()) {
+      indentedCode.push('');
     } else {
-      endCode();
-      lines.push(line);
-      if (finder.openFence.startsWith('~')) {
-        tildesAt ??= lines.length - 1;
-      } else if (tildesAt !== undefined) {
-        toBackticks(lines, tildesAt);
-        tildesAt = undefined;
-      }
+      endIndentedCode();
+      if (wasFenced) lines.push(text);
+      else if (finder.openFence) beginFencedCode(text);
+      else lines.push(line);
+      if (wasFenced && !finder.openFence) toBackticks(lines, fenceAt);
     }
   }
   endCode();
   return lines.join('\n');
 }
 
-/** Takes code out of quotes, which in the editor hold only text. */
-function unquoteCode(lines: readonly string[]): string[] {
-  const finder = new IndentedCodeFinder();
-  let quoteFinder = new IndentedCodeFinder();
-  return lines.flatMap((line) => {
-    const mark = finder.openFence ? undefined : QUOTE_MARK.exec(line)?.[0];
-    finder.findCode(line);
-    const { openFence } = quoteFinder;
-    if (mark === undefined) {
-      quoteFinder = new IndentedCodeFinder();
-      return openFence ? [openFence, line] : [line]; // the code ends with its quote
-    }
-    const text = line.slice(mark.length);
-    const isCode = quoteFinder.findCode(text) !== undefined || openFence || quoteFinder.openFence;
-    return [isCode ? text : line];
-  });
-}
-
-/** Changes the marks around the code from one line to the last. */
+/** Changes the tildes around the code from one line to the last. */
 function toBackticks(lines: string[], start: number): void {
   const fence = fenceAround(lines.slice(start));
-  const mark = (line = '') => line.replace(/~{3,}/, fence);
+  const mark = (line = '') => line.replace(/^(\s*)~{3,}/, `$1${fence}`);
   lines[start] = mark(lines[start]);
   lines[lines.length - 1] = mark(lines.at(-1));
 }
@@ -96,8 +102,8 @@ export class IndentedCodeFinder {
       this.#isInParagraph = false;
       return undefined;
     }
-    const [, fence = '', info = ''] = FENCE.exec(line) ?? [];
     if (this.openFence) {
+      const [, fence = '', info = ''] = FENCE.exec(line) ?? [];
       if (fence.startsWith(this.openFence) && !info) this.openFence = '';
       return undefined;
     }
@@ -106,7 +112,8 @@ export class IndentedCodeFinder {
     const column = isText ? 0 : columnAfter(line.slice(0, line.search(/\S/)));
     if (this.#codeColumn !== undefined && column >= this.#codeColumn) return this.#codeColumn;
 
-    const [mark] = LIST_MARK.exec(line) ?? []; // never code: the editor writes a list that is indented the same way
+    const [mark = ''] = LIST_MARK.exec(line) ?? []; // never code: the editor writes a list that is indented the same way
+    const [, fence = ''] = FENCE.exec(line.slice(mark.length)) ?? [];
     const isBlockStart = mark || fence || ONE_LINE_BLOCK.test(line);
     // An item's paragraph goes on below it with any indentation.
     if (isBlockStart || column === 0 || !this.#isInParagraph)
@@ -117,8 +124,10 @@ export class IndentedCodeFinder {
     if (isCode) return codeColumn;
 
     if (mark) this.#itemColumns.push(columnAfter(mark));
-    this.openFence = fence;
-    this.#isInParagraph = !fence && !ONE_LINE_BLOCK.test(line);
+    // Tildes that are indented as far underline a title. Backticks begin code anywhere in the editor.
+    const isUnderline = fence.startsWith('~') && (isText || column >= codeColumn);
+    this.openFence = isUnderline ? '' : fence;
+    this.#isInParagraph = !this.openFence && !ONE_LINE_BLOCK.test(line);
     return undefined;
   }
 }
