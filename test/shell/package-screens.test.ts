@@ -141,6 +141,37 @@ test('an update of an app waits for the end of a stroke that somebody draws', as
   await app.see('New board');
 });
 
+test('an update of an app waits for the end of a drag, and for none that has ended in a frame', async () => {
+  const cards = newPackage('Cards');
+  await cards.install(`{ content: () => h('div', null,
+    h('p', { draggable: true, onDragEnd: () => { window.isDropped = true; } }, 'Drag this'),
+    h('p', { style: { userSelect: 'none' } }, 'Draw here'),
+    h('iframe', { title: 'Frame' }),
+  ) }`);
+  await cards.open();
+  const { mouse } = app.page;
+  const place = (text: string) => app.page.getByText(text, { exact: true });
+  async function update(ui: string, runs: number): Promise<void> {
+    const activePackageVersionId = await cards.update(ui);
+    await app.host.call('changePackage', cards.packageId, { activePackageVersionId });
+    await app.until(runCount('Cards'), runs);
+  }
+  await place('Drag this').hover();
+  await mouse.down();
+  await place('Draw here').hover();
+  await update(`{ content: () => h('div', null, h('p', null, 'New cards'), h('iframe')) }`, 2);
+  await mouse.up();
+  await app.until('window.isDropped', true);
+
+  await place('New cards').hover();
+  await mouse.down();
+  await app.page.locator('iframe').hover();
+  await mouse.up();
+  await update(showing('Newer cards'), 3);
+  await place('New cards').hover();
+  await app.see('Newer cards');
+});
+
 test('an uninstalled app ends in open tabs at once, and can be installed again', async () => {
   const diary = newPackage('Diary');
   await diary.install(`{ content: () => h('input', { 'aria-label': 'Entry' }) }`);

@@ -4,6 +4,15 @@ import type { IOrvelUI } from '../../navigation/routes/registry';
 import { TabIsActiveContext } from '../../navigation/tabs/tab-context';
 
 const CHECK_INTERVAL_MS = 1000;
+/** The browser cancels the pointer where its own dragging begins. A release over a frame is only seen by the next move. */
+const PRESS_EVENTS = [
+  'pointerdown',
+  'pointermove',
+  'pointerup',
+  'pointercancel',
+  'drag',
+  'dragend',
+] as const;
 
 /** What a new view would take from somebody. */
 interface Work {
@@ -26,13 +35,12 @@ export function useKeptView(latest: IOrvelUI | undefined) {
   if (view !== latest && !isWaiting) setView(latest);
 
   useEffect(() => {
-    const notePress = ({ buttons }: PointerEvent) => {
-      work.current.isPressed = buttons > 0;
+    const notePress = ({ type, buttons }: MouseEvent) => {
+      work.current.isPressed = type === 'drag' || buttons > 0;
     };
-    const types = ['pointerdown', 'pointerup', 'pointercancel'] as const;
-    for (const type of types) addEventListener(type, notePress, true);
+    for (const type of PRESS_EVENTS) addEventListener(type, notePress, true);
     return () => {
-      for (const type of types) removeEventListener(type, notePress, true);
+      for (const type of PRESS_EVENTS) removeEventListener(type, notePress, true);
     };
   }, []);
 
