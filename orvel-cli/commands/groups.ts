@@ -70,8 +70,9 @@ async function invite(
     const mode = open ? 'open' : 'approve';
     const { invite } = await createGroupInvite({ ...terms, mode, uses: once ? 1 : 'unlimited' });
     printRecord(session, invite, invite.url);
+    const approval = open ? '' : ' Approve each of them under Identity → Activity.';
     return printRemark(
-      'Others paste it under Identity → Use invite. The group is then in the menu at the top left.',
+      `Others paste it under Identity → Use invite.${approval} The group is then in their menu at the top left.`,
     );
   }
   if (open || once) throw new Error('--open and --once are for a link: drop them or the user id.');
