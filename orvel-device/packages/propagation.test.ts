@@ -127,6 +127,22 @@ test('stored releases and their promotions reach only the groups that the user r
   for (const group of others) assert.equal(await PackageVersions(group).count(), 0);
 });
 
+test("the user's own copy takes a group's releases, but none that claims to be the selected version", async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const { packageId, row } = await storePackage(store, { version: '1.0.0' }, following);
+  const group = await foundGroup(person);
+  const { packageVersionId } = await release(group, packageId, '1.1.0');
+  const [result] = await discoverAndPropagateVersions(person.userContext);
+  assert.ok(result?.activated);
+  assert.equal((await Packages(store).get(packageId))?.activePackageVersionId, packageVersionId);
+
+  const activePackageVersionId = newid(); // one that is still on its way here
+  await Packages(store).signAndSave({ ...row, activePackageVersionId });
+  const claiming = await storeVersion(group, packageId, { version: '1.2.0' });
+  await saveSigned(group, { ...claiming, packageVersionId: activePackageVersionId });
+  assert.deepEqual(await discoverAndPropagateVersions(person.userContext), []);
+});
+
 test('an author hears of a group that runs a beta, and so takes no stable release', async (t) => {
   const { person, store } = await openLoadingPerson(t);
   const group = await foundGroup(person);
@@ -234,7 +250,7 @@ test('a release reaches a group that has released its copy of an earlier dev bui
     assert.equal((await PackageVersions(context).get(promoted.packageVersionId))?.version, '2.0.0');
   }
 
-  await release(group, packageId, '3.0.0');
+  await release(group, packageId, '3.0.0', newKeys());
   const late = await storeVersion(store, packageId, {
     version: '3.0.0',
     versionTag: 'dev',

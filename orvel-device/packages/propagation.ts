@@ -1,5 +1,5 @@
-// A release that its author has signed spreads from any of the user's stores into every group in
-// which the user is an Admin and which has approved that package. It never adds a package.
+// A release that its author has signed spreads from any of the user's stores into the personal store and every group in
+// which the user is an Admin, if that has approved the package. It never adds a package.
 
 import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
@@ -47,7 +47,7 @@ export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
     const { packageVersionId } = release.version;
     lackingFiles.add(release); // before the files are looked for, since their rows may arrive meanwhile
     const isDeleted = !(await PackageVersions(release.source).get(packageVersionId));
-    if (isDeleted || (await propagateToAdminGroups(release))) lackingFiles.delete(release);
+    if (isDeleted || (await propagateToTargets(release))) lackingFiles.delete(release);
     else console.warn(`[propagation] missing files for ${packageVersionId}, retrying...`);
   }
   function spreadInBackground(release: Release): void {
@@ -85,18 +85,18 @@ export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
 export async function discoverAndPropagateVersions(
   userContext: UserContext,
 ): Promise<PropagationResult[]> {
-  const targets = await findAdminGroups(userContext);
+  const targets = await findTargets(userContext);
   const groups = [...userContext.groupDataContexts.values()].sort((first, second) =>
     first.dataContextId.localeCompare(second.dataContextId),
   );
   const copies: { target: DataContext; version: PackageVersion }[] = [];
-  for (const source of targets.length > 0 ? [userContext.userDataContext, ...groups] : []) {
+  for (const source of [userContext.userDataContext, ...groups]) {
     // A damaged store says so elsewhere, and must not keep the releases of the others back.
     const versions = await PackageVersions(source)
       .list()
       .catch(() => []);
     for (const version of versions.filter(isPropagatable)) {
-      for (const target of targets.filter((group) => group !== source)) {
+      for (const target of targets.filter((store) => store !== source)) {
         const outcome = await copyVersion(version, source, target).catch((error) => {
           console.error(`[propagation] Error backfilling ${version.packageVersionId}:`, error);
         });
@@ -132,8 +132,8 @@ export async function discoverAndPropagateVersions(
 }
 
 /** Answers false while the source has yet to get the files. */
-async function propagateToAdminGroups({ version, source }: Release): Promise<boolean> {
-  const targets = (await findAdminGroups(source.userContext)).filter((group) => group !== source);
+async function propagateToTargets({ version, source }: Release): Promise<boolean> {
+  const targets = (await findTargets(source.userContext)).filter((store) => store !== source);
   const outcomes = await Promise.all(
     targets.map((target) =>
       propagate(version, source, target).catch((error) => {
@@ -183,6 +183,8 @@ function copyVersion(
       await PackageVersions(target).signAndSave({ ...present, ...signed }, options);
       return 'copied';
     }
+    // The author chooses the id, and could take that of the selected version to get its privileges.
+    if (!target.groupId && approved.activePackageVersionId === packageVersionId) return 'refused';
     const files = await findBundleFiles(version, source);
     if (!files) return 'missing-files';
     for (const file of files) await Files(target).saveFileRecord(file, source);
@@ -231,6 +233,10 @@ async function findBundleFiles(
     files.push(file);
   }
   return files;
+}
+
+async function findTargets(userContext: UserContext): Promise<DataContext[]> {
+  return [userContext.userDataContext, ...(await findAdminGroups(userContext))];
 }
 
 export async function findAdminGroups(userContext: UserContext): Promise<DataContext[]> {
