@@ -110,7 +110,7 @@ async function whyToThinkTwice(
   if (!(await findOwnGroup(userContext, groupId))) return undefined;
   const member = await membershipOf(userContext.getDataContext(groupId), userId);
   if (!member || !isRemoval(member)) return undefined;
-  return 'This person has been in the group before, and left or was removed.';
+  return 'This person has been in the group before, and left or was removed. What they have since changed or deleted there will reach everybody.';
 }
 
 async function whyRefused(

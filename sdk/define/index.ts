@@ -5,7 +5,7 @@ export { escapeFilterText } from '../orm/query/filter-operands';
 export { zodFileId, zodPeerId } from '../orm/schema/id-schema';
 export { FieldType } from '../orm/types';
 export { AccessLevel } from '../system/levels';
-export { newid } from '../util/ids';
+export { idFromKey, newid } from '../util/ids';
 export * from './contract-ref';
 export * from './declare/contract';
 export * from './declare/package';
