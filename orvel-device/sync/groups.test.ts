@@ -623,6 +623,7 @@ test('whoever leaves can remove nobody any more, and takes along nobody', async 
   await addMember(b.dataContext, hal, Reader);
   // Ann's invite has come to nothing, of which Bob has not heard.
   await atAnn.delete(await addMember(a.dataContext, ida, Writer), UNASKED);
+  await delay(5); // or both would be of the same millisecond
   await addMember(b.dataContext, ida, Reader);
   const end = async ({ userId }: Identity) =>
     atBob.signAndSave({ ...(await atBob.findOne({ userId }))!, deleted: true, role: None }, ASKED);
