@@ -466,6 +466,7 @@ test('a device that keeps changing its offer is asked for its new profile once a
     storeIds: () => [TEST_GROUP_ID],
     store: async () => store.sync,
     onStatusChanged() {},
+    onUnheard() {},
     onRead() {},
     onDisposed() {},
   });

@@ -222,6 +222,21 @@ test('a device that is no partner hears nothing, and catches up at its poll', as
   assert.deepEqual(notices, []);
 });
 
+test('while a partner is silent, all others are told in its place', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] }); // or the poll would bring it
+  const [b, c] = [await openDevice(t), await openDevice(t)];
+  const a = await openDevice(t, { isPartner: (_storeId, deviceId) => deviceId === b.deviceId });
+  let line: Promise<void> | undefined;
+  connectEngines(a, b, () => line);
+  const [, link] = connectEngines(a, c);
+  await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
+  line = gate().opened;
+  for (const count of [1, 2]) {
+    await a.notes.save(note());
+    await eventually(async () => assert.equal(await c.notes.count(), count));
+  }
+});
+
 test('the personal store is shared only with devices of the same user and key', async (t) => {
   const userId = newid();
   const a = await openDevice(t, { userId, isOwnKey: (key) => key === 'key' });

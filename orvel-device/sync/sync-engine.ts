@@ -75,6 +75,10 @@ export class SyncEngine {
       storeIds: () => this.storeIds(),
       store: (storeId) => this.store(storeId),
       onStatusChanged: () => this.#statusChanged.notify(),
+      onUnheard: (storeId) => {
+        for (const other of this.#linksSharing(storeId))
+          if (!other.isUnheard(storeId)) other.announce(storeId);
+      },
       onRead: (storeId) => this.#storeRead.notify(storeId),
       onDisposed: (closed) => {
         this.#links.delete(closed);
@@ -197,9 +201,12 @@ export class SyncEngine {
   }
 
   #announce(storeId: string, news: readonly CommitSummary[]): void {
-    for (const link of this.#linksSharing(storeId)) {
+    const links = this.#linksSharing(storeId);
+    // Until a silent device has answered or its line is closed, all are told: it may be the one that tells them.
+    const isAnyUnheard = links.some((link) => link.isUnheard(storeId));
+    for (const link of links) {
       const { deviceId } = link.peer;
-      if (!this.#isPartner(storeId, deviceId)) continue;
+      if (!isAnyUnheard && !this.#isPartner(storeId, deviceId)) continue;
       // A device is not told of its own changes: it passes them by at its next poll.
       if (news.every(({ sourceDeviceId }) => sourceDeviceId === deviceId)) continue;
       if (news.some(({ isLocal }) => isLocal)) link.announce(storeId);

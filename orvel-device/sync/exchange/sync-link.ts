@@ -28,6 +28,8 @@ export interface LinkHost {
   storeIds(): string[];
   store(storeId: string): Promise<StoreSync>;
   onStatusChanged(): void;
+  /** The peer does not answer a notice. Whoever it should have told may not know. */
+  onUnheard(storeId: string): void;
   /** We have everything that the peer offers. */
   onRead(storeId: string): void;
   onDisposed(link: SyncLink): void;
@@ -66,9 +68,13 @@ export class SyncLink {
     return this.#statusesByStoreId.get(storeId) ?? { isSyncing: false };
   }
 
+  isUnheard(storeId: string): boolean {
+    return this.#unheardStoreIds.has(storeId);
+  }
+
   /** Whether the peer has yet to read something that we have, as far as it has asked. */
   isReading(storeId: string): boolean {
-    return !this.#servedEndsByStoreId.has(storeId) || this.#unheardStoreIds.has(storeId);
+    return !this.#servedEndsByStoreId.has(storeId) || this.isUnheard(storeId);
   }
 
   /** Hand it every call of `SYNC_CALLS` that the peer makes, unparsed. */
@@ -166,7 +172,10 @@ export class SyncLink {
       brought?.page.through ?? (await this.#host.store(store)).store.log.latestAppliedAt();
     const answer = this.peer.call('sync.changed', { store, appliedAt, ...brought });
     await withTimeout(answer, NOTICE_ANSWER_MS, 'No answer').catch(async () => {
-      this.#unheardStoreIds.add(store);
+      if (!this.isUnheard(store)) {
+        this.#unheardStoreIds.add(store);
+        this.#host.onUnheard(store);
+      }
       this.#host.onStatusChanged();
       await answer.finally(() => {
         this.#unheardStoreIds.delete(store);
