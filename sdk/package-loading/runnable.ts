@@ -21,10 +21,11 @@ export async function assertPackageVersionRunnable(
   dataContext: DataContext,
   isChosen = false,
 ): Promise<void> {
-  if (!dataContext.groupId) return;
+  // In the personal store too: a release's author chooses its id, and could take that of another package's version.
   if (version.packageId !== row.packageId) {
     throw new Error('Package version belongs to another package');
   }
+  if (!dataContext.groupId) return;
   await checkPackageVersion(undefined, version, {
     dataContext,
     recordId: version.packageVersionId,

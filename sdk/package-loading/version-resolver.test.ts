@@ -222,6 +222,18 @@ test("in a group, code runs only by an Admin's choice or by the device's own", a
   assert.equal(writers.stateOf(row), 'running 2.0.0');
 });
 
+test('a package does not run a version of another one that has taken the place of its own', async (t) => {
+  const { store, loader, stateOf } = await openLoadingPerson(t);
+  const { row, version } = await storePackage(store, { versionTag: 'dev' });
+  await PackageVersions(store).signAndSave({
+    ...version,
+    packageId: newid(),
+    versionTag: 'stable',
+  });
+  await loader.loadAllPackages();
+  assert.equal(stateOf(row), 'failed: Package version belongs to another package');
+});
+
 test("a group's bundle must be the one that the signed version names", async (t) => {
   const { store, loader, stateOf } = (await openGroup(t)).founders;
   const { row, version, packageId } = await storePackage(store, { uiBundle: 'ui' });
