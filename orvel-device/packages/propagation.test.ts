@@ -127,7 +127,7 @@ test('stored releases and their promotions reach only the groups that the user r
   for (const group of others) assert.equal(await PackageVersions(group).count(), 0);
 });
 
-test("the user's own copy takes a group's releases, but none that claims to be the selected version", async (t) => {
+test("the user's own copy takes a group's releases, and keeps to what the user has deleted", async (t) => {
   const { person, store } = await openLoadingPerson(t);
   const { packageId, row } = await storePackage(store, { version: '1.0.0' }, following);
   const group = await foundGroup(person);
@@ -136,11 +136,29 @@ test("the user's own copy takes a group's releases, but none that claims to be t
   assert.ok(result?.activated);
   assert.equal((await Packages(store).get(packageId))?.activePackageVersionId, packageVersionId);
 
-  const activePackageVersionId = newid(); // one that is still on its way here
-  await Packages(store).signAndSave({ ...row, activePackageVersionId });
-  const claiming = await storeVersion(group, packageId, { version: '1.2.0' });
-  await saveSigned(group, { ...claiming, packageVersionId: activePackageVersionId });
+  await Packages(store).signAndSave(row);
+  await PackageVersions(store).delete(packageVersionId);
+  const groups = (await PackageVersions(group).get(packageVersionId))!;
+  await PackageVersions(group).signAndSave(groups); // as when somebody adds the app to another group
   assert.deepEqual(await discoverAndPropagateVersions(person.userContext), []);
+});
+
+test("no release takes the place of the user's own dev build, nor of a selected version", async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const { packageId, row } = await storePackage(store, { version: '1.0.0' }, following);
+  const { version: draft } = await storePackage(store, { versionTag: 'dev' });
+  const { row: another } = await storePackage(store);
+  const [ownId, othersId] = [newid(), newid()]; // selected, and still on their way here
+  await Packages(store).signAndSave({ ...row, activePackageVersionId: ownId });
+  await Packages(store).signAndSave({ ...another, activePackageVersionId: othersId });
+
+  const group = await foundGroup(person);
+  const claiming = await storeVersion(group, packageId, { version: '1.2.0' });
+  for (const packageVersionId of [draft.packageVersionId, ownId, othersId]) {
+    await saveSigned(group, { ...claiming, packageVersionId });
+  }
+  assert.deepEqual(await discoverAndPropagateVersions(person.userContext), []);
+  assert.deepEqual(await PackageVersions(store).get(draft.packageVersionId), draft);
 });
 
 test('an author hears of a group that runs a beta, and so takes no stable release', async (t) => {

@@ -9,8 +9,10 @@ import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
+import { Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { deletedAt } from '../store/past-versions';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
 import { hasRole, inPackageTurn, releaseSaveOptions } from './contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
@@ -167,8 +169,9 @@ function copyVersion(
     const approved = await readApprovedPackage(target, version.packageId);
     if (!approved) return 'refused';
     const stored = await PackageVersions(target).get(version.packageVersionId);
-    // A dev version under a release's id is there to keep that release out, and is replaced.
-    const present = stored?.versionTag === 'dev' ? undefined : stored;
+    // A group's dev version under a release's id is there to keep that release out, and is replaced. The user's own stays.
+    const isInTheWay = target.groupId && stored?.versionTag === 'dev';
+    const present = isInTheWay ? undefined : stored;
     if (present && !isPromotionOf(present, version)) return 'present';
     const { packageVersionId, signedAt } = version;
     const options = await releaseSaveOptions(target, approved, packageVersionId, signedAt);
@@ -183,8 +186,7 @@ function copyVersion(
       await PackageVersions(target).signAndSave({ ...present, ...signed }, options);
       return 'copied';
     }
-    // The author chooses the id, and could take that of the selected version to get its privileges.
-    if (!target.groupId && approved.activePackageVersionId === packageVersionId) return 'refused';
+    if (!target.groupId && (await isDecidedOn(target, packageVersionId))) return 'refused';
     const files = await findBundleFiles(version, source);
     if (!files) return 'missing-files';
     for (const file of files) await Files(target).saveFileRecord(file, source);
@@ -196,6 +198,15 @@ function copyVersion(
     );
     return 'copied';
   });
+}
+
+/**
+ * Whether the user has deleted the version from their own store, or selected one with its id that is not here. Any
+ * member can sign a deleted release anew. And its author chooses the id, and could take a selected one's privileges.
+ */
+async function isDecidedOn(store: DataContext, packageVersionId: string): Promise<boolean> {
+  if ((await deletedAt(PackageVersions(store), packageVersionId)) !== undefined) return true;
+  return !!(await Packages(store).findOne({ activePackageVersionId: packageVersionId }));
 }
 
 /** Answers the version that the group has moved to, if it has. */
