@@ -166,13 +166,13 @@ function copyVersion(
   target: DataContext,
 ): Promise<CopyOutcome> {
   return inPackageTurn(target, version.packageId, async () => {
-    const approved = await readApprovedPackage(target, version.packageId);
-    if (!approved) return 'refused';
     const stored = await PackageVersions(target).get(version.packageVersionId);
     // A group's dev version under a release's id is there to keep that release out, and is replaced. The user's own stays.
     const isInTheWay = target.groupId && stored?.versionTag === 'dev';
     const present = isInTheWay ? undefined : stored;
     if (present && !isPromotionOf(present, version)) return 'present';
+    const approved = await readApprovedPackage(target, version.packageId);
+    if (!approved) return 'refused';
     const { packageVersionId, signedAt } = version;
     const options = await releaseSaveOptions(target, approved, packageVersionId, signedAt);
     if (!options) return 'refused';
