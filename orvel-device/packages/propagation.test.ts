@@ -284,6 +284,21 @@ test('a release reaches a group that has released its copy of an earlier dev bui
   assert.ok((await promoteVersion(store, last, 'stable', true)).activated);
 });
 
+test("a beta in a group does not keep the author's own store from their next stable release", async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const getSecretKey = () => person.keys.secretKey;
+  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  setPackageAuthorVersionSigner(async (fields) => signPackageAuthor(fields, publisher.secretKey));
+  const draft = { version: '1.1.0', versionTag: 'dev' };
+  const { packageId, version } = await storePackage(store, draft, following);
+  await release(await foundGroup(person), packageId, '1.0.0 beta');
+  await discoverAndPropagateVersions(person.userContext);
+  const { promoted, activated } = await promoteVersion(store, version, 'stable');
+  assert.ok(activated);
+  const row = await Packages(store).get(packageId);
+  assert.equal(row?.activePackageVersionId, promoted.packageVersionId);
+});
+
 test('whoever releases a fix is told of the group that has gone back, and stays there', async (t) => {
   const { person, store } = await openLoadingPerson(t);
   const getSecretKey = () => person.keys.secretKey;
