@@ -21,6 +21,7 @@ import { authorityOf, isGroupMember } from '../../../sdk/data/authority/authorit
 import { setChunkStore } from '../../../sdk/data/files/chunk-registry';
 import type { ChunkStore } from '../../../sdk/data/files/chunk-store';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { keySucceeds } from '../../../sdk/data/users/signing';
 import { Users } from '../../../sdk/data/users/users';
 import { Device as LocalDevice } from '../../../sdk/device-links/device';
 import { getTrustLevelFn } from '../../../sdk/device-links/trust';
@@ -351,6 +352,15 @@ export class Device {
     const { publicKey, publicBoxKey, name } = identity.user;
     const remote = { userId: identity.userId, publicKey, publicBoxKey, deviceId, userName: name };
     return this.run(async () => (await rate(remote, true)) >= TrustLevel.Unknown);
+  }
+
+  /** Whether it has heard by itself, and not only from an Admin, that somebody has the key of that device. */
+  knowsKeyOf({ identity: { userId, keys } }: Device): Promise<boolean> {
+    return this.run(async () => {
+      const { userRows } = await authorityOf(this.group!.dataContext);
+      const record = userRows.get(userId)?.record;
+      return !!record && keySucceeds(record, keys.publicKey);
+    });
   }
 
   /** As a member of the group, under the key that the other has now. */

@@ -70,10 +70,11 @@ export const recovery: Deed = async (team, device, choice) => {
   const rank = team.humans.indexOf(human);
   const by = team.devices[choice % (2 * rank)]; // of somebody who may grant the role
   if (!by || team.devices.some(({ skewMs }) => skewMs !== 0)) return;
-  // Whomever the lost key had let in would be out with it, unless whoever removes it has heard of them. What such people
-  // show counts only once an Admin's device has been read, such as the remover's other one.
+  // Whomever the lost key had let in would be out with it, unless whoever removes it has heard of them, and has not lost
+  // that with their personal store. What such people show counts only once an Admin's device has been read, such as the
+  // remover's other one.
   for (const other of team.devices) {
-    if (await by.counts(other)) continue;
+    if ((await by.counts(other)) && (await by.knowsKeyOf(other))) continue;
     for (const one of [...by.human.devices, other]) await team.meet(by, one);
     // Only a device of whoever had let them in under an earlier key can tell that it was them, and those are lost.
     if (!(await by.counts(other))) return;
