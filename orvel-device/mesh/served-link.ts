@@ -9,6 +9,7 @@ import type { FileService } from '../files/file-service';
 import type { DeviceLink } from '../net/device-link';
 import { answerSchemas } from '../sync/exchange/protocol';
 import type { SyncLink } from '../sync/exchange/sync-link';
+import type { StoreSync } from '../sync/store-sync';
 import type { SyncEngine } from '../sync/sync-engine';
 import { SYNC_CALLS, type SyncCall } from '../sync/types';
 import { answerInTurn } from './answer-in-turn';
@@ -80,16 +81,12 @@ export class ServedLink {
 
   /** Asked for every report: `sharedStoreIds` follows a change of roles a moment later. */
   async mayRead(storeId: string): Promise<boolean> {
-    const { syncEngine } = this.#services;
-    if (!syncEngine.storeIds().includes(storeId)) return false;
-    return (await syncEngine.store(storeId)).mayRead(this.#link.device);
+    return (await this.#findStore(storeId))?.mayRead(this.#link.device) ?? false;
   }
 
   /** Whether others take from this device what it has heard from a third. From a Reader's they do not. */
   async passesOnNews(storeId: string): Promise<boolean> {
-    const { syncEngine } = this.#services;
-    if (!syncEngine.storeIds().includes(storeId)) return false;
-    return (await syncEngine.store(storeId)).takesAllFrom(this.#link.device);
+    return (await this.#findStore(storeId))?.takesAllFrom(this.#link.device) ?? false;
   }
 
   async call(name: string, request: unknown): Promise<unknown> {
@@ -112,6 +109,12 @@ export class ServedLink {
       connection.socket.on(name, (_args, reply) => reply(CONNECTION_CLOSED_MESSAGE));
     }
     for (const attachment of this.#attachments) attachment.dispose();
+  }
+
+  /** Nothing once the group has been removed. */
+  async #findStore(storeId: string): Promise<StoreSync | undefined> {
+    const { syncEngine } = this.#services;
+    return syncEngine.storeIds().includes(storeId) ? syncEngine.store(storeId) : undefined;
   }
 
   #answer(name: SyncCall, request: unknown): Promise<unknown> {
