@@ -8,6 +8,7 @@ import { findServingVersion } from './serving-version';
 
 const text = fieldOf('text');
 const optional = fieldOf('note', { optional: true });
+const choiceOf = (...enumValues: string[]) => fieldOf('state', { enumValues });
 
 /** A contract whose table, tool and event have these fields. */
 function diary(version: number, fields: Field[], name = 'entries'): ContractDefinition {
@@ -52,6 +53,10 @@ test('callers of a replaced version are answered by one whose fields hold all th
     'a new field that may be left out': next(text, optional, fieldOf('mood', { optional: true })),
     'a new field with a default': next(text, optional, fieldOf('mood', { defaultValue: '' })),
     'a new field that is only told': servingAfter(first, withMood, { members: ['event'] }),
+    'a new choice': servingAfter(
+      [diary(1, [choiceOf('a', 'b')])],
+      [diary(2, [choiceOf('b', 'c', 'a')])],
+    ),
   };
   for (const [change, version] of Object.entries(answering)) assert.equal(version, 2, change);
 
@@ -59,6 +64,10 @@ test('callers of a replaced version are answered by one whose fields hold all th
     'a new field that must be given': servingAfter(first, withMood, { members: ['table', 'tool'] }),
     'a lost field': next(text),
     'another type': next(fieldOf('text', { type: 'number' }), optional),
+    'a lost choice': servingAfter(
+      [diary(1, [choiceOf('a', 'b')])],
+      [diary(2, [choiceOf('b', 'c')])],
+    ),
     'another name': servingAfter(first, [diary(2, [text, optional], 'pages')]),
   };
   for (const [change, version] of Object.entries(failing)) assert.equal(version, 1, change);

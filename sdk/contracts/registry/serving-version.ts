@@ -35,17 +35,23 @@ export function findServingVersion(
   return serving ?? version;
 }
 
-/** Whether all that a caller knows of the member is as it was. Fields may have come that a caller need not give. */
+/** Whether all that a caller knows of the member is as it was. New fields and choices may have come that it need not give. */
 function isStillUsable(known: Member, offered: Member): boolean {
-  const withoutNewFields = { ...offered };
+  const asKnown = { ...offered };
   for (const list of FIELD_LISTS) {
-    const knownNames = known[list]?.map(({ name }) => name) ?? [];
     const isGiven = GIVEN_BY_CALLERS.some((each) => each === list);
-    withoutNewFields[list] = offered[list]?.filter(
-      (field) => knownNames.includes(field.name) || (isGiven && !canBeLeftOut(field)),
-    );
+    asKnown[list] = offered[list]?.flatMap((field) => {
+      const knownField = known[list]?.find(({ name }) => name === field.name);
+      if (knownField) return withoutNewChoices(field, knownField);
+      return isGiven && !canBeLeftOut(field) ? field : [];
+    });
   }
-  return isSameShape(known, withoutNewFields);
+  return isSameShape(known, asKnown);
+}
+
+function withoutNewChoices(field: Field, { enumValues: known }: Field): Field {
+  const hasAllKnown = known?.every((choice) => field.enumValues?.includes(choice));
+  return hasAllKnown ? { ...field, enumValues: known } : field;
 }
 
 function canBeLeftOut({ optional, defaultValue }: Field): boolean {
