@@ -234,9 +234,11 @@ test('a credential follows a redirect on its own host, and never comes back once
   await assert.rejects(send('/redirect?status=302'), /redirected more than 10 times/);
 });
 
-test('a secret goes to the package for which the user has entered it, whichever of its id came first', async () => {
+test('a secret goes to the package for which the user has entered it, whichever of its id came first', async (t) => {
   const first = group;
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 86_400_000 }); // a clock that ran ahead
   const second = await device.joinAs(GroupMemberRole.Reader);
+  t.mock.timers.reset();
   const { personal } = device;
   const id = newid();
   const declare = (store: typeof group, secretVar = 'token') => {

@@ -17,7 +17,7 @@ import {
   sharesUsersVariables,
 } from '../../sdk/package-loading/same-code';
 import { ID_LENGTH } from '../../sdk/util/id-digits';
-import { hasIdForm, isid } from '../../sdk/util/ids';
+import { hasIdForm } from '../../sdk/util/ids';
 import { packageDataContexts } from './contexts';
 import { readDeclaredNetwork, readRequestedVersion } from './descriptions';
 
@@ -91,10 +91,9 @@ async function readPublisher(store: DataContext, packageId: string): Promise<str
   return isTheirs ? row.publishPublicKey : undefined;
 }
 
-/** A name that ends with a store's id is for the package of that store alone. */
+/** A name that ends with a store's id is for the package of that store alone. Until 2059, ids begin with two zeros. */
 function storeIdIn({ name }: PersistentVarName): string | undefined {
-  const [, storeId] = /^.{25}_.+_([0-9a-z]{25})$/i.exec(name) ?? [];
-  return storeId && isid(storeId) ? storeId : undefined;
+  return /^.{25}_.+_(00[0-9a-z]{23})$/i.exec(name)?.[1];
 }
 
 function notedPackageOf({ name, scope }: PersistentVarName, userContext: UserContext) {
