@@ -32,7 +32,7 @@ export async function activateBestEligibleVersion(
   // No other device runs a selected dev version, such as a copy from its author's store, so any release is better.
   const isDev = selected?.versionTag === 'dev';
   const range = isDev ? 'latest' : (row?.versionFollowRange ?? 'pinned');
-  // In its author's own store, a group's beta would keep away the stable release that they make of that version.
+  // But no beta in its author's own store: that would then follow betas, and leave out their stable release.
   const followTags = isDev && dataContext.groupId ? '*' : row?.followVersionTags;
   if (!row || range === 'pinned') return { activated: false };
 

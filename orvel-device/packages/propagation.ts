@@ -201,8 +201,8 @@ function copyVersion(
 }
 
 /**
- * Whether the user has deleted the version from their own store, or selected one with its id that is not here. Any
- * member can sign a deleted release anew. And its author chooses the id, and could take a selected one's privileges.
+ * Whether the user has deleted the version from their own store, or selected it, though it is not here. Any member could
+ * bring a deleted release back, by signing it anew. And under the id of a selected one, another's would get its privileges.
  */
 async function isDecidedOn(store: DataContext, packageVersionId: string): Promise<boolean> {
   if ((await deletedAt(PackageVersions(store), packageVersionId)) !== undefined) return true;

@@ -75,6 +75,7 @@ export function deterministicPeerId(prefix: string, key: string): string {
   return prefix + bytesToDigits(sha512(key), ID_LENGTH - prefix.length);
 }
 
+/** Makes the same id from a text on every device, as in `idFromKey('notes/' + oldId)`: a row imported twice is one row. */
 export function idFromKey(key: string): string {
   return deterministicPeerId(KEY_PREFIX, key);
 }

@@ -45,7 +45,7 @@ export function isKnownAsDamaged(path: string): boolean {
   return damagedPaths.has(path);
 }
 
-/** Called once another file has taken the damaged one's place. */
+/** Called once another file has taken the damaged one's place, or another key has opened it. */
 export function forgetDamage(path: string): void {
   damagedPaths.delete(path);
 }

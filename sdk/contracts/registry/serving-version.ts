@@ -35,7 +35,7 @@ export function findServingVersion(
   return serving ?? version;
 }
 
-/** Whether all that a caller knows of the member is as it was. New fields and choices may have come that it need not give. */
+/** Whether all that a caller knows of the member is as it was. It need not give the fields and choices that have come. */
 function isStillUsable(known: Member, offered: Member): boolean {
   const asKnown = { ...offered };
   for (const list of FIELD_LISTS) {
