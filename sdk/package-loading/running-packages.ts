@@ -132,12 +132,10 @@ export class RunningPackages {
     const running = state?.running;
     const isSameBuild =
       (state?.status === 'running' || state?.status === 'waiting') &&
-      running !== undefined &&
-      (running.version === version.version || identity.startsWith('local:')) &&
       this.#identitiesByPackageId.get(packageId) === identity;
-    if (!isSameBuild) return false;
+    if (!running || !isSameBuild) return false;
     const { executionMode } = running;
-    const current = { ...version, version: running.version };
+    const current = { ...version, version: running.version }; // a build from the source folder has its own number
     if (!(await mayRunAs(executionMode, { version, dataContext, identity }))) return false;
     const screens = await screensOf(version, dataContext);
     const kept = { ...running, ...versionFieldsOf(current), ...screens };
