@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import { newKeys } from '../../sdk/crypto/keys';
-import { Files } from '../../sdk/data/files/files-table';
+import { Files, FilesTable } from '../../sdk/data/files/files-table';
 import {
   setPackageAuthorVersionSigner,
   signPackageAuthor,
@@ -141,6 +141,21 @@ test("the user's own copy takes a group's releases, and keeps to what the user h
   const groups = (await PackageVersions(group).get(packageVersionId))!;
   await PackageVersions(group).signAndSave(groups); // as when somebody adds the app to another group
   assert.deepEqual(await discoverAndPropagateVersions(person.userContext), []);
+});
+
+test("the user's own copy goes on with a release whose code was nowhere to be had at first", async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const { packageId } = await storePackage(store, { version: '1.0.0' }, following);
+  const { packageVersionId } = await release(await foundGroup(person), packageId, '1.1.0');
+  const selectedAfterStart = async () => {
+    await discoverAndPropagateVersions(person.userContext);
+    return (await Packages(store).get(packageId))?.activePackageVersionId;
+  };
+  const offline = t.mock.method(FilesTable.prototype, 'isHere', async () => false);
+  const unfetched = t.mock.method(FilesTable.prototype, 'fetchFile', async () => false);
+  assert.notEqual(await selectedAfterStart(), packageVersionId);
+  for (const { mock } of [offline, unfetched]) mock.restore();
+  assert.equal(await selectedAfterStart(), packageVersionId);
 });
 
 test("no release takes the place of the user's own dev build, nor of a selected version", async (t) => {

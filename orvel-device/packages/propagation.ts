@@ -91,7 +91,7 @@ export async function discoverAndPropagateVersions(
   const groups = [...userContext.groupDataContexts.values()].sort((first, second) =>
     first.dataContextId.localeCompare(second.dataContextId),
   );
-  const copies: { target: DataContext; version: PackageVersion }[] = [];
+  const found: { target: DataContext; version: PackageVersion; isCopied: boolean }[] = [];
   for (const source of [userContext.userDataContext, ...groups]) {
     // A damaged store says so elsewhere, and must not keep the releases of the others back.
     const versions = await PackageVersions(source)
@@ -102,15 +102,18 @@ export async function discoverAndPropagateVersions(
         const outcome = await copyVersion(version, source, target).catch((error) => {
           console.error(`[propagation] Error backfilling ${version.packageVersionId}:`, error);
         });
-        if (outcome === 'copied') copies.push({ target, version });
+        const isCopied = outcome === 'copied';
+        // Nobody else selects it in the personal store, if this device was quit or lacked the code after copying it.
+        const isUnfinished = outcome === 'present' && !target.groupId;
+        if (isCopied || isUnfinished) found.push({ target, version, isCopied });
       }
     }
   }
 
   const selectedIdsByKey = new Map<string, string | undefined>();
   const results: PropagationResult[] = [];
-  for (const { target, version: copied } of copies) {
-    const { packageId, packageVersionId, version, versionTag } = copied;
+  for (const { target, version: release, isCopied } of found) {
+    const { packageId, packageVersionId, version, versionTag } = release;
     const groupId = target.dataContextId;
     const key = `${groupId}:${packageId}`;
     if (!selectedIdsByKey.has(key)) {
@@ -120,6 +123,7 @@ export async function discoverAndPropagateVersions(
       });
       selectedIdsByKey.set(key, selectedId);
     }
+    if (!isCopied) continue;
     const activated = selectedIdsByKey.get(key) === packageVersionId;
     results.push({
       groupId,
