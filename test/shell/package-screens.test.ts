@@ -125,6 +125,27 @@ test('an app in which somebody has recorded is kept until they open its update, 
   await app.see('New edition');
 });
 
+test('what somebody types stays while the app waits for another one, and goes on with it', async () => {
+  const contract = providedContract('Streets');
+  const { packageId: mapId } = await app.host.call('storePackage', { provides: [contract] });
+  const tours = newPackage('Tours');
+  const ui = `{ content: () => h('input', { 'aria-label': 'Tour' }) }`;
+  const build = { ...tours.build(ui), consumes: [consuming(contract)] };
+  await app.host.call('storePackage', build, { name: 'Tours' });
+  await tours.open();
+  await app.field('Tour').fill('Over the hills');
+
+  await app.host.call('changePackage', mapId, { disabled: true });
+  await app.see(/^Tours has stopped/);
+  await app.host.call('changePackage', mapId, { disabled: false });
+  await app.page.getByText(/^Tours has stopped/).waitFor({ state: 'detached' });
+  assert.equal(await app.field('Tour').inputValue(), 'Over the hills');
+
+  await app.host.call('changePackage', mapId, { disabled: true });
+  await app.button('Close it').click();
+  await app.see('Tours is waiting to start');
+});
+
 test('an update of an app waits for the end of a stroke that somebody draws', async () => {
   const board = newPackage('Board');
   await board.install(`{ content: () => h('button', {

@@ -33,14 +33,17 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
   const owner = useOwner(orvelUIId);
   const gate = usePackageScreenGate(owner?.packageId);
   const { isLoaded, error, retry } = useUIBundle(owner, gate);
-  const { view, isKept, showLatest, typingProps } = useKeptView(orvelUIsById.get(orvelUIId));
+  const { view, isKept, showNext, typingProps } = useKeptView(
+    orvelUIsById.get(orvelUIId),
+    Boolean(owner && (gate.missing || gate.needsTrust)),
+  );
   const { content: Content, propsSchema } = view ?? {};
 
-  if (owner && gate.missing) {
+  if (owner && !view && gate.missing) {
     const Waiting = screen ? PackageWaitingScreen : PackageWaitingNotice;
     return <Waiting packageId={owner.packageId} missing={gate.missing} />;
   }
-  if (owner && gate.needsTrust) return <TrustQuestion packageId={owner.packageId} />;
+  if (owner && !view && gate.needsTrust) return <TrustQuestion packageId={owner.packageId} />;
   if (!Content) {
     if (!owner)
       return <p className="p-3">Could not find package that owns orvelUIId {orvelUIId}</p>;
@@ -69,10 +72,11 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
     <>
       {isKept && owner && (
         <div className="orvel-waiting-notice sticky-top bg-body mb-3" role="status">
-          {owner.name} has been updated. Save or copy what you have typed or recorded here before
-          you open the new version.{' '}
-          <button type="button" className="btn btn-link p-0 align-baseline" onClick={showLatest}>
-            Open it
+          {gate.missing
+            ? `${owner.name} has stopped. Copy what you have typed or recorded here before you close it.`
+            : `${owner.name} has been updated. Save or copy what you have typed or recorded here before you open the new version.`}{' '}
+          <button type="button" className="btn btn-link p-0 align-baseline" onClick={showNext}>
+            {gate.missing ? 'Close it' : 'Open it'}
           </button>
         </div>
       )}

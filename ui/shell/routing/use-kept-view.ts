@@ -23,16 +23,21 @@ interface Work {
   isPressed?: boolean;
 }
 
-/** The latest view, or the one on show while it holds somebody's work. `typingProps` go on an element around it. */
-export function useKeptView(latest: IOrvelUI | undefined) {
-  const [view, setView] = useState(latest);
+/**
+ * The latest view, or none while its package is held up, but the one on show while it holds somebody's work.
+ * `typingProps` go on an element around it.
+ */
+export function useKeptView(latest: IOrvelUI | undefined, isHeldUp: boolean) {
+  const next = isHeldUp ? undefined : latest;
+  const [view, setView] = useState(next);
   const work = useRef<Work>({ typedFields: [] });
   const isTabActive = useContext(TabIsActiveContext);
-  const isOutdated = latest && view && view !== latest;
+  // The view of an uninstalled package is no longer known, and ends at once.
+  const isOutdated = latest && view && view !== next;
   const isKept = isOutdated && holdsWork(view, work.current);
   // Nobody is told to wait for the end of a stroke: the notice would move what they draw on.
   const isWaiting = isKept || (isOutdated && work.current.isPressed);
-  if (view !== latest && !isWaiting) setView(latest);
+  if (view !== next && !isWaiting) setView(next);
 
   useEffect(() => {
     const notePress = ({ type, buttons }: MouseEvent) => {
@@ -54,10 +59,10 @@ export function useKeptView(latest: IOrvelUI | undefined) {
   useEffect(() => {
     if (!isWaiting) return;
     const showOnceUnused = () =>
-      work.current.isPressed || holdsWork(view, work.current) || setView(latest);
+      work.current.isPressed || holdsWork(view, work.current) || setView(next);
     const timer = setInterval(showOnceUnused, CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
-  }, [isWaiting, view, latest]);
+  }, [isWaiting, view, next]);
 
   function noteTyping(): void {
     const field = document.activeElement;
@@ -70,7 +75,7 @@ export function useKeptView(latest: IOrvelUI | undefined) {
   return {
     view,
     isKept,
-    showLatest: () => setView(latest),
+    showNext: () => setView(next),
     // Noted on the events' way in: on the way out, the editor's library keeps them to itself.
     typingProps: { onInputCapture: noteTyping, onPasteCapture: noteTyping },
   };
