@@ -12,6 +12,7 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
 import { tableDeclarationsOf } from '../../sdk/package-runtime/gateways/table-declaration';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { deferred } from '../../sdk/util/deferred';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
@@ -24,7 +25,7 @@ import { loaderOf, publishPackage } from '../../test/support/providers';
 import { storePackage } from '../../test/support/stored-packages';
 import { toolsIn } from '../../test/support/system-tools';
 import { provideScheduler } from '../contracts/scheduler';
-import { disposeScheduler, startScheduler } from './scheduler';
+import { disposeScheduler, schedulerOf, startScheduler } from './scheduler';
 import { Schedules } from './schedules';
 
 provideScheduler();
@@ -148,6 +149,20 @@ test('what is overdue runs after a restart, oldest first, a few at a time, and o
   await untilNoneLeft(personal);
   assert.deepEqual(payloads, order);
   assert.match(printed(), /Scheduled tool ring of package \w+ failed: Out of bells/);
+});
+
+test('what came due in a sleep waits for news of other devices, and what is due later does not', async (t) => {
+  const { userContext, personal } = await openDevice(t);
+  const payloads = await install(personal);
+  await startScheduler(userContext);
+  const { promise: caughtUp, resolve: catchUp } = deferred();
+  schedulerOf(userContext).holdOverdue(caughtUp);
+  const { schedule } = schedulerIn(personal);
+  await schedule({ ...ring, at: Date.now() - 1000, payload: 'missed' });
+  await schedule({ ...ring, at: Date.now() + 50, payload: 'in time' });
+  await eventually(() => assert.deepEqual(payloads, ['in time']));
+  catchUp();
+  await eventually(() => assert.deepEqual(payloads, ['in time', 'missed']));
 });
 
 test("one package's backlog of runs that do not end keeps no other package waiting", async (t) => {

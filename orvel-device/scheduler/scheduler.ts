@@ -48,10 +48,7 @@ export function schedulerOf(userContext: UserContext): Scheduler {
   return scheduler;
 }
 
-/**
- * Starts the user's scheduler. What came due before waits for `caughtUp`: a reminder should know what was done on another
- * device meanwhile.
- */
+/** Starts the user's scheduler, which holds what is overdue until `caughtUp`. */
 export function startScheduler(userContext: UserContext, caughtUp?: Promise<void>): Promise<void> {
   return schedulerOf(userContext).start(caughtUp);
 }
@@ -71,7 +68,7 @@ class Scheduler {
   readonly #stuckIds = new Set<string>();
   #state: 'new' | 'running' | 'disposed' = 'new';
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** The time of the start, while what came due before it has to wait. */
+  /** The time of the start or of waking from sleep, while what came due before it has to wait. */
   #heldBefore: number | undefined;
 
   readonly #review = coalesce(() =>
@@ -90,13 +87,21 @@ class Scheduler {
   async start(caughtUp = Promise.resolve()): Promise<void> {
     if (this.#state !== 'new') return;
     this.#state = 'running';
+    this.holdOverdue(caughtUp);
+    await this.#review();
+  }
+
+  /**
+   * Lets what is due by now wait for `caughtUp`, after a time in which this device was off or asleep: a reminder should know
+   * what was done on another device meanwhile.
+   */
+  holdOverdue(caughtUp: Promise<void>): void {
     this.#heldBefore = Date.now();
     const release = () => {
       this.#heldBefore = undefined;
       void this.#review();
     };
     caughtUp.then(release, release);
-    await this.#review();
   }
 
   async schedule(owner: ScheduleOwner, request: Scheduling): Promise<string> {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { connectionManagerPromise, networkManagerPromise } from '../../orvel-device/net/managers';
+import { schedulerOf } from '../../orvel-device/scheduler/scheduler';
 import { getUserContext, peekUserContext } from '../../sdk/context/current';
 import { encryptData } from '../../sdk/crypto/boxes';
 import { newKeys } from '../../sdk/crypto/keys';
@@ -168,7 +169,7 @@ test("a tool gets a variable as text, and a secret in the clear by the running u
   assert.equal(await resolveLocalContractVariable({ dataContext, variableName: 'none' }), '');
 });
 
-test('every wake from sleep has the links checked, until the connections are disposed', async (context) => {
+test('every wake from sleep has the links checked and holds missed schedules, until the connections are disposed', async (context) => {
   const connectionManager = await connectionManagerPromise;
   const { protocolManagers } = await networkManagerPromise;
   assert.deepEqual(
@@ -176,8 +177,10 @@ test('every wake from sleep has the links checked, until the connections are dis
     ['ws'],
   );
   const checks = context.mock.method(connectionManager, 'requestResumeCheck').mock;
+  const holds = context.mock.method(schedulerOf(await getUserContext()), 'holdOverdue').mock;
   desktop.power.emit('resume');
   await connectionManager.dispose();
   desktop.power.emit('resume');
   assert.equal(checks.callCount(), 1);
+  assert.equal(holds.callCount(), 1);
 });

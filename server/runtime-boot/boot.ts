@@ -8,7 +8,7 @@ import { ForeignKeyError, refuseForeignKey } from '../../orvel-device/identity/r
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
-import { startScheduler } from '../../orvel-device/scheduler/scheduler';
+import { schedulerOf, startScheduler } from '../../orvel-device/scheduler/scheduler';
 import { peekUserContext, setUserContext } from '../../sdk/context/current';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { hydrateKeys } from '../../sdk/crypto/keys';
@@ -207,6 +207,7 @@ async function initializeRuntime(
   installLocalFoldersBlockExchange(connectionManager, userContext);
   const { notifications, reads } = getDeviceRuntime(userContext);
   await startScheduler(userContext, reads.firstCatchUp());
+  connectionManager.onResume(() => schedulerOf(userContext).holdOverdue(reads.firstCatchUp()));
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });
