@@ -99,18 +99,29 @@ async function openHome(t: TestContext, file: string): Promise<void> {
     const titles = ['Bring the ladder', 'Mend the gate', title, ...reminders];
     assert.deepEqual(notifications.map((each) => each.title).sort(), titles.sort());
   });
+
+  // Whoever was logged out during the update gets in again by the database key that the keychain has kept.
+  await ann.call('loseSignIn');
+  await ann.restart();
+  await ann.identity.signIn({ userId: annsId, secretKey });
+  await eventually(async () => assert.deepEqual(await look(beds), bedsNow));
 }
 
 async function findIdentity(ann: Host, { annsId, bensId, groupId }: KeptFacts): Promise<void> {
-  assert.equal((await ann.identity.getKeyInfo()).userId, annsId);
+  const { userId, anchors } = await ann.identity.getKeyInfo();
+  assert.equal(userId, annsId);
+  assert.equal(anchors?.onRecord.length, 1);
   assert.equal((await ann.call('profile', annsId))?.keySuccession?.length, 1);
   assert.equal((await ann.call('profile', bensId))?.name, 'Ben');
   assert.equal(await ann.call('readSecret', 'of the shed'), 'of the shed');
   assert.equal(await ann.call('readSecret', 'of the gate', groupId), 'of the gate');
-  const { grants } = await storeOn(ann).folders.listGrants();
+  const { folders, groups } = storeOn(ann);
+  const query = 'SELECT name FROM Groups ORDER BY name';
+  assert.deepEqual((await groups['query-database']({ query })).rows, [['Allotment'], ['Old club']]);
+  const { grants } = await folders.listGrants();
   assert.deepEqual(
-    grants.map((grant) => [grant.groupId, grant.mode]),
-    [[groupId, 'read']],
+    grants.map((grant) => [grant.groupId, grant.mode, grant.absolutePath]),
+    [[groupId, 'read', '/usr/share']],
   );
 }
 

@@ -69,6 +69,8 @@ const commands = {
     await keychain.set('Orvel Key', serializeCredentialRecord(record));
     for (const key of laterKeys) await keychain.delete(`Orvel Key Before ${key}`);
   },
+  /** Leaves the keychain as a logout does. That holds from the next start on. */
+  loseSignIn: () => keychain.delete('Orvel Key'),
   page: () => ({
     folder: getDesktop().app.paths.page,
     port: Number(process.env.FRONTEND_PORT),
