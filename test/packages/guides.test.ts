@@ -30,8 +30,7 @@ const guides = {
 const { groupId } = await orvel.tool<{ groupId: string }>('create-group', { name: 'Home' });
 
 /** Mentions of a command's family, of a tool that the reader has yet to write, and what needs more first. */
-const FRAGMENTS =
-  /^orvel (packages|ui|db)$|add-note|^orvel tools run clickUI|^npm run setup|^git push/;
+const FRAGMENTS = /^orvel (packages|ui|db)$|add-note|^npm run setup|^git push/;
 const ENDLESS = ['npm run watch', 'orvel logs -f'];
 
 /** The commands of the shell blocks and those in the running text, in the order of the page. */
@@ -48,6 +47,7 @@ function commandsOf(guide: string): string[] {
 async function valueFor(placeholder: string): Promise<string | undefined> {
   if (placeholder === '<name>') return 'My List';
   if (placeholder === '<groupId>') return groupId;
+  if (placeholder === '<variable>') return 'weather_token';
   if (placeholder === '<folder>') return folder;
   const { packageId, contractId } = JSON.parse(readFileSync(join(folder, 'src/ids.json'), 'utf8'));
   if (placeholder !== '<packageVersionId>')
