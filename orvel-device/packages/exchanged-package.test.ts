@@ -1,15 +1,25 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { Files } from '../../sdk/data/files/files-table';
 import { isAdminSigned } from '../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { assertPackageVersionRunnable } from '../../sdk/package-loading/runnable';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
 import { openLoadingPerson } from '../../test/support/loading';
 import { writeFiles } from '../../test/support/package-folder';
 import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { enterScratchHome, scratchFolder } from '../../test/support/scratch';
-import { artifactText, type StoredPackage, storePackage } from '../../test/support/stored-packages';
+import {
+  artifactText,
+  type StoredPackage,
+  storePackage,
+  storeVersion,
+} from '../../test/support/stored-packages';
 import { converge } from '../../test/support/synced-stores';
 import { buildPackageInstallerDeps } from './installer-deps';
 import { PackageManager } from './package-manager';
@@ -99,4 +109,30 @@ test("whatever an Admin signs, an app's updates come from where an Admin has sai
     const updates = Object.keys(ofAdmin).map((key) => [key, row[key as keyof Package]]);
     assert.deepEqual(Object.fromEntries(updates), { ...ofAdmin, ...changes }, name);
   }
+});
+
+test("whoever tries a Writer's draft runs their next build of it, but nobody else's in its place", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  const { row, packageId } = await storePackage(group);
+  const [author, other] = await Promise.all(
+    ['Author', 'Other'].map(async (name) => {
+      const writer = await openPerson(name);
+      t.after(writer.close);
+      return joinGroup(group, writer, GroupMemberRole.Writer);
+    }),
+  );
+  const packageVersionId = newid();
+  async function storeDraft(writers: DataContext, version: string): Promise<PackageVersion> {
+    const build = await storeVersion(writers, packageId, { version, versionTag: 'dev' });
+    const draft = await PackageVersions(writers).signAndSave({ ...build, packageVersionId });
+    await Files(group).saveFileRecord((await Files(writers).get(draft.packageBundleFileId))!);
+    return PackageVersions(group).save(draft);
+  }
+
+  await storeDraft(author!, '2.0.0');
+  await new PackageManager(group).activate({ packageId, packageVersionId });
+  await assertPackageVersionRunnable(row, await storeDraft(author!, '2.0.1'), group);
+  const swapped = assertPackageVersionRunnable(row, await storeDraft(other!, '2.0.2'), group);
+  await assert.rejects(swapped, /Activate this dev version/);
 });

@@ -1,7 +1,7 @@
-// A store has one dev version of a package, and in a group any Writer may replace it. An author's
-// device runs that version without being asked each time, so it remembers which build is its own.
+// A store has one dev version of a package, and in a group any Writer may replace it. A device runs that version without
+// being asked each time, so it remembers which build is its own, or whose builds its user has chosen to run.
 import type { DataContext } from '../../context/data-context';
-import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
+import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
 import { groupDeviceVar } from '../settings/persistent-var';
 import { updateVariable } from '../settings/update-variable';
 import { computePackageVersionHash } from './version-rules';
@@ -18,7 +18,16 @@ export async function rememberDevBuild(build: Build, dataContext: DataContext): 
   await updateVariable(devBuildVar(build, dataContext), () => hashOf(build));
 }
 
-/** Whether this is a dev version that has taken the place of the build that this device knows. */
+/** Lets this device run the version and what its signer builds next, but nobody else's build in its place. */
+export async function followDevBuildsOf(
+  version: PackageVersion,
+  dataContext: DataContext,
+): Promise<void> {
+  if (!dataContext.groupId || version.versionTag !== 'dev') return;
+  await updateVariable(devBuildVar(version, dataContext), () => signedByKey(version) ?? '');
+}
+
+/** Whether this is a dev version that somebody has put in the place of the one that this device runs. */
 export async function isReplacedDevBuild(
   version: PackageVersion,
   dataContext: DataContext,
@@ -26,8 +35,8 @@ export async function isReplacedDevBuild(
   if (!dataContext.groupId || version.versionTag !== 'dev') return false;
   const variable = devBuildVar(version, dataContext);
   await variable.ensureLoaded();
-  const remembered = variable();
-  return !!remembered && remembered !== hashOf(version);
+  const known = variable();
+  return !!known && known !== hashOf(version) && known !== signedByKey(version);
 }
 
 const SIGNED_FOR_AUTHOR = 'signed for its author';
