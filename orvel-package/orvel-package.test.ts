@@ -162,6 +162,20 @@ test("a screen bundle takes the window's libraries, and hands over what it expor
   assert.deepEqual(exported, { uis: ['zod', 'hook', ['b', { children: 'hello', key: 'k' }]] });
 });
 
+test('a build tells that the CSS which a screen imports is left out', async (t) => {
+  const warn = t.mock.method(console, 'warn', () => {});
+  const folder = packageFolder({
+    'src/package.ts': declaration(`tools: [${tool('count', '() => ({ value: 1 })')}]`),
+    'src/uis.ts': `import './red.css'; export const uis = [];`,
+    'src/red.css': 'p { color: red }',
+  });
+  await buildPackage(folder);
+  assert.match(String(warn.mock.calls[0]?.arguments), /^Left out: the CSS/);
+  writeFiles(folder, { 'uis.build.mjs': `export default { loader: { '.css': 'text' } };` });
+  await buildPackage(folder);
+  assert.equal(warn.mock.callCount(), 1);
+});
+
 test('a frozen contract version can no longer change its shape', async () => {
   const withInput = (input: string) => ({
     'src/package.ts': declaration(`tools: [${tool('run', '() => ({})', input)}]`),

@@ -7,6 +7,9 @@ export interface Bundle {
   map?: string;
 }
 
+const STYLES_ARE_LEFT_OUT =
+  'Left out: the CSS that a screen imports. packages/README.md in the workspace says how to show it.';
+
 /** Runs the bundler in the package's folder, without writing anything. */
 export async function bundle(folder: string, options: BuildOptions): Promise<Bundle> {
   try {
@@ -21,6 +24,7 @@ export async function bundle(folder: string, options: BuildOptions): Promise<Bun
       write: false,
       logLevel: 'silent',
     });
+    if (outputFiles.some(({ path }) => path.endsWith('.css'))) console.warn(STYLES_ARE_LEFT_OUT);
     const textOf = (name: string) => outputFiles.find(({ path }) => path.endsWith(name))?.text;
     return { text: textOf('bundle.js') ?? '', map: textOf('bundle.js.map') };
   } catch (error) {
