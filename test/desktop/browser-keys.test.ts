@@ -17,7 +17,8 @@ async function xdotool(...args: string[]): Promise<void> {
 
 const opening = ['ctrl+f', 'ctrl+g', 'F3', 'ctrl+p'];
 const closing = ['ctrl+w', 'ctrl+shift+w', 'ctrl+F4', 'ctrl+shift+q'];
-const keys = opening.flatMap((key) => [key, ...closing]);
+const reloading = ['F5', 'ctrl+F5', 'shift+F5'];
+const keys = opening.flatMap((key) => [key, ...closing, ...reloading]);
 
 test("the browser's shortcuts end nothing over an open palette, message box or question", async () => {
   const palette = app.page.getByRole('combobox', { name: /Search apps,/ });
