@@ -80,6 +80,9 @@ test('the page is never left and no window opens; web links go to the system', a
     for (const key of ['Ctrl', 'Shift']) await host.call('click', link, 'left', [key]);
   }
   await host.call('dropFile', join(programs, 'xdg-open'), 600, 600); // where nothing takes it
+  const field = 'document.querySelector("input").getBoundingClientRect().toJSON()';
+  const { x, y } = Object(await run(field));
+  await host.call('dropFile', join(programs, 'xdg-open'), x + 9, y + 9); // which takes only texts
   await host.call('click', 'Web link', 'right');
   await host.call('click', 'Web link', 'middle');
   await eventually(() => assert.equal(opened(), 'https://orvel.invalid/a%20b\n'.repeat(2)));

@@ -100,9 +100,17 @@ function asksForAnotherWindow({ button, ctrlKey, metaKey, shiftKey }: MouseEvent
 /** Stops a file or link that is dropped where nothing takes it: the browser would open it in a window of its own. */
 function refuseStrayDrop(event: DragEvent): void {
   const [element] = event.composedPath();
-  if (element instanceof Element && element.matches('input, :read-write')) return;
+  const { dataTransfer } = event;
+  if (element instanceof Element && dataTransfer && takesDrop(element, dataTransfer.types)) return;
   event.preventDefault();
-  if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+  if (dataTransfer) dataTransfer.dropEffect = 'none';
+}
+
+function takesDrop(field: Element, types: readonly string[]): boolean {
+  if (field.matches('[type=file]')) return types.includes('Files');
+  if (!field.matches(':read-write')) return false;
+  const isPlain = field.matches('input, textarea');
+  return types.includes('text/plain') || (types.includes('text/html') && !isPlain);
 }
 
 function askForContextMenu(event: MouseEvent): void {
