@@ -61,3 +61,12 @@ test('nor over an open list of choices or a question of the browser, where the p
   await xdotool('key', ...closing, 'Escape');
   await app.until('answer', false);
 });
+
+test('nor in a frame of an app', async () => {
+  await app.page.evaluate(`document.body.append(
+    Object.assign(document.createElement('iframe'), { srcdoc: '<input>' }))`);
+  const field = app.page.frameLocator('iframe').locator('input');
+  await field.focus();
+  await xdotool('key', 'a', ...closing, ...reloading, 'b');
+  await eventually(async () => assert.equal(await field.inputValue(), 'ab'));
+});

@@ -12,6 +12,9 @@ const MIDDLE_BUTTON = 1;
 
 let nearWorld: MessagePort | undefined;
 addEventListener(BRIDGE_EVENT, meetNearWorld, { once: true, capture: true });
+// Keeps the browser from ending the page by its shortcuts, in each frame and also while a box is open.
+// The page still hears them.
+onUserEvent(window, 'keydown', (event) => endsPage(event) && event.preventDefault(), true);
 const draw = window === window.top ? serveTopFrame() : undefined;
 
 Object.assign(globalThis, {
@@ -75,6 +78,12 @@ function afterThePage<Type extends keyof WindowEventMap>(
     addEventListener(type, actLast);
   };
   addEventListener(type, moveToTheEnd, { capture: true });
+}
+
+/** Closes the window, or reloads it without what was typed there. */
+function endsPage({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+  if (key === 'F5') return true;
+  return (ctrlKey || metaKey) && (shiftKey ? /^(?:w|q|F4)$/i : /^(?:w|F4)$/i).test(key);
 }
 
 /** Stops the keys of a browser: new window or tab, open, source, downloads, bookmark, history and save. */

@@ -10,8 +10,6 @@ export class Surface {
 
   constructor() {
     this.#root.append(element('style', {}, styles), this.#content);
-    // Keeps the browser from ending the page by its shortcuts. The page still hears them.
-    onUserEvent(window, 'keydown', (event) => endsPage(event) && event.preventDefault(), true);
     // The page's shortcuts rest while a box is open. The keys keep their own effects in the box.
     for (const type of ['keydown', 'keyup'] as const) {
       onUserEvent(window, type, (event) => this.hasBox && event.stopImmediatePropagation(), true);
@@ -47,12 +45,6 @@ export class Surface {
   setTheme(theme: ThemeSource): void {
     this.#content.style.colorScheme = theme === 'system' ? 'light dark' : theme;
   }
-}
-
-/** Closes the window, or reloads it without what was typed there. */
-function endsPage({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
-  if (key === 'F5') return true;
-  return (ctrlKey || metaKey) && (shiftKey ? /^(?:w|q|F4)$/i : /^(?:w|F4)$/i).test(key);
 }
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(
