@@ -26,3 +26,21 @@ test('a retraction takes back what its sender had sent until then, and nothing m
   assert.equal(await retract(retractedAt), 0);
   assert.equal(await retract(minutesAgo(0)), 1);
 });
+
+test('what a member sends once comes again after it was over, but not when a delivery is repeated', async () => {
+  const { userContext, userId } = await openPerson('Ann');
+  const inbox = new Inbox(userContext);
+  const sender = { groupId: newid(), fromUserId: newid() };
+  const flood = { level: 'loud', title: 'Flood', key: 'flood', once: true } as const;
+  const over = { ...sender, retract: true, recipientUserId: userId, key: 'flood' } as const;
+  const begunAt = Date.now() + 4 * 60_000; // by the sender's clock, which is ahead
+  const addedAt = async (createdAt: number) => {
+    await inbox.add({ ...makeDelivery(flood, sender, userId), createdAt }, {});
+    return (await inbox.list({ activeOnly: true })).length;
+  };
+
+  assert.equal(await addedAt(begunAt), 1);
+  await inbox.retract({ ...over, createdAt: begunAt + 1000 });
+  assert.equal(await addedAt(begunAt), 0);
+  assert.equal(await addedAt(begunAt + 2000), 1);
+});

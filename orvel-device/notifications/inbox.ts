@@ -96,16 +96,19 @@ export class Inbox {
     // Weak, since another device may have had the same delivery earlier, and dealt with it.
     const options = { ...AS_FIRST_NOTE, insertOnly: true };
     const { handledAs, handledAt = row.createdAt } = await this.table.save(row, options);
-    // The user's own notification has come true again. Somebody else's delivery may only have been repeated.
-    const isBack = handledAs === 'retracted' && handledAt < row.createdAt;
-    if (isBack && !row.fromUserId) await this.table.save(row, ASKED);
+    // It has come true again, by its sender's clock. A delivery that is only repeated was made before the retraction.
+    const isBack = handledAs === 'retracted' && handledAt.getTime() < createdAt;
+    if (isBack) await this.table.save(row, ASKED);
   }
 
   /** Answers how many were retracted. One that was on its way for long spares the later ones. */
   retract({ groupId, key, sourcePackageId, createdAt }: NotificationRetraction): Promise<number> {
-    const latest = createdAt + PeerDeviceConsts.CLOCK_SKEW_TOLERANCE_MS;
+    const { CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceConsts;
+    const latest = createdAt + CLOCK_SKEW_TOLERANCE_MS;
     const about = { ...UNHANDLED, groupId, key: escapeFilterText(key), sourcePackageId };
-    return this.#change(about, (row, handledAt) =>
+    // Dated far ahead, it would keep away all that is sent later.
+    const handledAt = timeToDate(Math.min(createdAt, Date.now() + CLOCK_SKEW_TOLERANCE_MS));
+    return this.#change(about, (row) =>
       row.createdAt.getTime() <= latest ? { handledAt, handledAs: 'retracted' } : undefined,
     );
   }

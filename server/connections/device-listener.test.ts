@@ -57,7 +57,7 @@ async function tappedPair(t: TestContext) {
     outer.pipe(inner);
     inner.prependListener('data', (chunk) => {
       if (!tap.flipNext || chunk.length < 500) return;
-      chunk[300]! ^= 1;
+      chunk[chunk.length - 100]! ^= 1; // in the last message: on a busy machine, others may come before it
       tap.flipNext = false;
     });
     inner.pipe(outer);
