@@ -233,13 +233,13 @@ test('the user is told what an app outside the sandbox could do before it runs',
     await app.button(/^Get apps/).click();
     await app.see('Ask Di first');
     await app.button('Add Butler').click();
-    assert.match(await boxes.next(), /^Butler could do all that you can on this computer/);
+    assert.match(await boxes.next(), /^Butler could do all that you can on all your computers/);
     if (answer === 'OK') await app.see('Installed');
     await app.button('Close').click();
 
     await app.goTo('packages');
     await rowOf('Star Almanac').getByRole('button', { name: 'Update' }).click();
-    assert.match(await boxes.next(), /^v2\.0\.0 could do all that you can on this computer/);
+    assert.match(await boxes.next(), /^v2\.0\.0 could do all that you can on all your computers/);
     await rowOf('Star Almanac')
       .getByText(answer === 'OK' ? 'up to date' : 'v2.0.0 available')
       .waitFor();

@@ -119,7 +119,7 @@ export async function activatePackageVersion(
 export async function acceptsAllRights(what: string): Promise<boolean> {
   if ((await getDefaultDataContext()).groupId) return true;
   return ask(
-    `${what} could do all that you can on this computer, such as changing your files or running programs. Go on only if you trust the author.`,
+    `${what} could do all that you can on all your computers, such as changing your files or running programs. Go on only if you trust the author.`,
   );
 }
 

@@ -6,7 +6,7 @@ const TRUST_NAME = 'trustInPackage';
 
 /** Why a group's privileged package does not run yet: others have chosen it. */
 export const NEEDS_TRUST =
-  'This package can do all that you can on this computer. It starts once you open it, or activate a version of it.';
+  'This package can do all that you can on all your computers. It starts once you open it, or activate a version of it.';
 
 /** The user's word that a group's package may do all that they can. It lies where only they can write. */
 export function trustInPackage(packageId: string, group: DataContext): PersistentVar<boolean> {

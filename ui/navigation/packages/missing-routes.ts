@@ -34,7 +34,7 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
     if (!(await mayRunScreens(dataContext))) {
       return {
         heading: `Open the apps of ${await nameOf(dataContext)}?`,
-        text: `The Admins of this group choose its apps, now and later. An app can do all that you can in Orvel and on this computer, so go on only if you trust them.`,
+        text: `The Admins of this group choose its apps, now and later. An app can do all that you can in Orvel and on all your computers, so go on only if you trust them.`,
         consent: consentToApps(dataContext),
       };
     }

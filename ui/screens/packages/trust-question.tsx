@@ -20,7 +20,7 @@ export function TrustQuestion({ packageId }: { packageId: string }) {
     <div className="orvel-waiting">
       <h1 className="h4 text-break">Open {title}?</h1>
       <p>
-        It can do all that you can on this computer, such as changing your files or running
+        It can do all that you can on all your computers, such as changing your files or running
         programs. Go on only if you trust its author.
       </p>
       <button type="button" className="btn btn-primary" onClick={() => void trusting.run()}>
