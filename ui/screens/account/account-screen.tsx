@@ -90,6 +90,10 @@ function TechnicalIdentityCard({ me }: { me: User }) {
   return (
     <AccountCard title="Technical identity">
       <Muted>Share these values only when diagnosing identity or connection problems.</Muted>
+      <Muted>
+        None of these keys signs you in. For that, keep a copy of your secret key: choose File →
+        Copy Secret Key in the menu.
+      </Muted>
       <TechnicalIdentityRow
         label="User ID"
         value={me.userId}

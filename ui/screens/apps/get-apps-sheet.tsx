@@ -107,6 +107,10 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
         <p className="orvel-get-apps-intro">
           Used in your other groups. Adding one copies the version that group runs.
         </p>
+        <p className="orvel-get-apps-intro">
+          The copy starts empty. To see what a group has in its app, and to add to it, choose the
+          group at the top left instead.
+        </p>
         {!canAdd && (
           <p className="orvel-get-apps-note">Only an admin of {groupName} can add apps here.</p>
         )}

@@ -86,6 +86,7 @@ export function SetupUser() {
             <TextField
               label="User ID"
               placeholder="Enter your user ID"
+              note="Check each letter: a wrong id opens a new, empty account."
               value={userId}
               onText={setUserId}
               disabled={isBusy}

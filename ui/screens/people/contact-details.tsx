@@ -78,6 +78,10 @@ function ContactInfoTab({ doc, personal }: Contact) {
         <div className="small fw-semibold mb-1">Trust Level</div>
         <TrustLevelDropdown userId={doc.userId} dataContext={personal} />
         <div className="form-text">Self grants this user full remote contract access.</div>
+        <div className="form-text">
+          They can then see your window and do all that you can in Orvel, on all your computers,
+          also once they have left your groups.
+        </div>
       </div>
       <TextField
         label="Public Key:"
