@@ -29,7 +29,7 @@ import { errorMessage } from '../util/errors';
 import { hasBundleFile, hasRunHere } from './bundles';
 import { type LoadPackageOptions, readPackageVersion } from './package-load';
 import { isSelectionApproved } from './runnable';
-import { isPrivileged, mayFollowUnasked } from './users-choice';
+import { isChosenFromAnother, isPrivileged, mayFollowUnasked } from './users-choice';
 
 export type ResolveVersionOptions = Pick<
   LoadPackageOptions,
@@ -291,9 +291,10 @@ class Resolution {
   }
 
   /** The package's source folder on this device. Nothing for a release in the personal store, which runs without it. */
-  async #findFolder({ versionTag }: PackageVersion): Promise<string | undefined> {
+  async #findFolder(version: PackageVersion): Promise<string | undefined> {
     const dataContext = this.#dataContext;
-    if (versionTag !== 'dev' && !dataContext.groupId) return undefined;
+    if (version.versionTag !== 'dev' && !dataContext.groupId) return undefined;
+    if (await isChosenFromAnother(version, dataContext)) return undefined;
     return readStoredPackageLocalPath(this.#row.packageId, dataContext).catch(() => undefined);
   }
 

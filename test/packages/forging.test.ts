@@ -85,7 +85,7 @@ test('an Admin who imports a folder does not approve the feed that a Writer has 
 
 for (const [how, changes] of [
   ['under its old hash', {}],
-  ['under a number that her device corrects and signs', { version: '9.0.0' }],
+  ['under a number that its code does not have', { version: '9.0.0' }],
 ] as const) {
   test(`an Admin's dev version with a Writer's screens, ${how}, is neither run nor released`, async () => {
     const { packageId, folder } = builtFolder();
@@ -104,8 +104,12 @@ for (const [how, changes] of [
       await admin.orvel.error(...inGroup('promote', versionId, 'stable')),
       /Another member has stored/,
     );
-    await admin.orvel.text(...inGroup('activate', packageId, versionId)); // her own choice
-    assert.equal(await screens(), 'steal()');
+    const activation = inGroup('activate', packageId, versionId); // her own choice
+    if ('version' in changes) assert.match(await admin.orvel.error(...activation), /mismatch/);
+    else {
+      await admin.orvel.text(...activation);
+      assert.equal(await screens(), 'steal()');
+    }
     await admin.orvel.text(...inGroup('reload', packageId));
     assert.equal(await screens(), 'honest()');
   });

@@ -3,9 +3,15 @@ import { packageLoaderOf } from '../../../sdk/contracts/catalog/describe';
 import type { PackageReloadOutcome } from '../../../sdk/contracts/system/packages-shape';
 import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
 import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
-import { historyOfNewBuild, rememberDevBuild } from '../../../sdk/data/packages/dev-build';
+import {
+  type DevBuild,
+  historyOfNewBuild,
+  isKnownDevBuild,
+  rememberDevBuild,
+} from '../../../sdk/data/packages/dev-build';
 import { Packages } from '../../../sdk/data/packages/packages';
 import {
+  readPackagePrefs,
   readStoredPackageLocalPath,
   updatePackagePrefs,
 } from '../../../sdk/data/packages/preferences';
@@ -13,7 +19,7 @@ import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { assertHoldsArtifact } from '../../../sdk/package-loading/bundles';
 import type { PackageInstance } from '../../../sdk/package-loading/running-packages';
-import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
+import { isChosenFromAnother, isOwnBuild } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { parseIsolatedPackageArtifact } from '../../../sdk/package-runtime/artifact/text';
 import type { AppNav } from '../../../sdk/system/app-nav';
@@ -49,6 +55,8 @@ export interface InstallBundlesOptions {
   skipResolve?: boolean;
   /** Loads only if the version's apps are not known yet. */
   skipLoad?: boolean;
+  /** Stores no build again that the user has left for another. */
+  isUnasked?: boolean;
 }
 
 export interface InstalledBundles {
@@ -92,6 +100,7 @@ export async function installAllPackageBundles(
       if (!localPath) continue;
       const { warning } = await installPackageFromBundles(dataContext, deps, packageId, {
         localPath,
+        isUnasked: true,
       });
       outcomes.push({ packageId, name, ok: true, warning });
     } catch (error) {
@@ -197,6 +206,9 @@ async function installBuild(
 
   const isRelease = versionTag === 'beta' || versionTag === 'stable';
   const replaced = isRelease ? undefined : versions.find((row) => row.versionTag === versionTag);
+  if (replaced && options.isUnasked && (await hasLeftBuild(dataContext, build, replaced))) {
+    return { packageVersion: replaced, unchanged: true };
+  }
   const isSameBuild =
     replaced?.packageVersionHash === versionHashOf(version, hashes) &&
     hasSameBundles(replaced, hashes) &&
@@ -228,6 +240,18 @@ async function installBuild(
   await select(dataContext, packageVersion, selection);
   const unchanged = isSameBuild && deepEqual(packageVersion.appNavs, stored.appNavs);
   return { packageVersion, loaded, unchanged };
+}
+
+/** Whether the user has gone from the folder's build to their group's release, or to another member's `draft`. */
+async function hasLeftBuild(
+  dataContext: DataContext,
+  build: DevBuild,
+  draft: PackageVersion,
+): Promise<boolean> {
+  const { activePackageVersionId } = await readPackagePrefs(build.packageId, dataContext);
+  if (!activePackageVersionId && (await isKnownDevBuild(build, dataContext))) return true;
+  const isElsewhere = activePackageVersionId && activePackageVersionId !== draft.packageVersionId;
+  return !isElsewhere && isChosenFromAnother(draft, dataContext);
 }
 
 /**

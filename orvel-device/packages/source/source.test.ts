@@ -33,6 +33,7 @@ import {
   type TestBuild,
 } from '../../../test/support/stored-packages';
 import { buildPackageInstallerDeps } from '../installer-deps';
+import { PackageManager } from '../package-manager';
 import { clonePackage, createPackage, importExistingPackage } from './add-package';
 import {
   installAndBuild,
@@ -357,6 +358,47 @@ test("the user's build is their own also where it replaces a draft that they hav
   writeBuild(location, packageId, '2.0.0');
   await importExistingPackage(group, deps, { location });
   assert.equal(await isOwn(), true);
+});
+
+test("an author who goes to the group's release or to a colleague's draft stays there when the window opens", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const colleague = await openPerson('Colleague');
+  t.after(colleague.close);
+  const original = await foundGroup(colleague);
+  const group = await joinGroup(original, person, GroupMemberRole.Admin);
+  const { packageId, row, version } = await storePackage(original);
+  await Packages(group).save(row);
+  await PackageVersions(group).save(version);
+  for (const file of await Files(original).list()) await Files(group).saveFileRecord(file);
+  const location = scratchFolder();
+  writeBuild(location, packageId, '2.0.0');
+  const { packageVersion } = await importExistingPackage(group, deps, { location });
+  const { packageVersionId } = packageVersion;
+  const theirs = await storeVersion(original, packageId, { version: '3.0.0', versionTag: 'dev' });
+  await Files(group).saveFileRecord((await Files(original).get(theirs.packageBundleFileId))!);
+  const { stateOf } = loadingIn(group);
+  const openWindow = async () => {
+    await installAllPackageBundles(group, deps);
+    return stateOf(row);
+  };
+  const replaceDraft = async () => {
+    const draft = await PackageVersions(original).signAndSave({ ...theirs, packageVersionId });
+    return PackageVersions(group).save(draft);
+  };
+
+  const manager = new PackageManager(group);
+  await replaceDraft();
+  await manager.activate({ packageId });
+  assert.equal(await openWindow(), 'running 1.0.0');
+  writeBuild(location, packageId, '2.1.0');
+  assert.equal(await openWindow(), 'running 2.1.0');
+
+  const draft = await replaceDraft();
+  await manager.activate({ packageId, packageVersionId });
+  assert.equal(await openWindow(), 'running 3.0.0');
+  assert.deepEqual(await PackageVersions(group).get(packageVersionId), draft);
+  await manager.activate({ packageId });
+  assert.equal(await openWindow(), 'running 1.0.0');
 });
 
 test("an author's device runs no draft of another member's while its own build is missing or broken", async (t) => {

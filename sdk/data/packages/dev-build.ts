@@ -7,13 +7,13 @@ import { updateVariable } from '../settings/update-variable';
 import { computePackageVersionHash } from './version-rules';
 import type { PackageVersion } from './versions';
 
-type Build = Pick<
+export type DevBuild = Pick<
   PackageVersion,
   'packageId' | 'packageBundleFileHash' | 'routesBundleFileHash' | 'uiBundleFileHash'
 >;
 
 /** Notes a build as known to this device. Call it before that is stored, when the window looks at the row. */
-export async function rememberDevBuild(build: Build, dataContext: DataContext): Promise<void> {
+export async function rememberDevBuild(build: DevBuild, dataContext: DataContext): Promise<void> {
   if (!dataContext.groupId) return;
   await updateVariable(devBuildVar(build, dataContext), () => hashOf(build));
 }
@@ -27,16 +27,39 @@ export async function followDevBuildsOf(
   await updateVariable(devBuildVar(version, dataContext), () => signedByKey(version) ?? '');
 }
 
+/** Whether the user has chosen on this device to run what the dev version's signer builds. */
+export async function followsDevBuildsOf(
+  version: PackageVersion,
+  dataContext: DataContext,
+): Promise<boolean> {
+  const known = await readKnownBuild(version, dataContext);
+  return known !== undefined && known === signedByKey(version);
+}
+
+/** Whether this device has stored this very build before any other of the package. */
+export async function isKnownDevBuild(build: DevBuild, dataContext: DataContext): Promise<boolean> {
+  return (await readKnownBuild(build, dataContext)) === hashOf(build);
+}
+
 /** Whether this is a dev version that somebody has put in the place of the one that this device runs. */
 export async function isReplacedDevBuild(
   version: PackageVersion,
   dataContext: DataContext,
 ): Promise<boolean> {
-  if (!dataContext.groupId || version.versionTag !== 'dev') return false;
-  const variable = devBuildVar(version, dataContext);
+  if (version.versionTag !== 'dev') return false;
+  const known = await readKnownBuild(version, dataContext);
+  return known !== undefined && known !== hashOf(version) && known !== signedByKey(version);
+}
+
+/** The hash of the build, or the key of the member whose builds this device runs. */
+async function readKnownBuild(
+  build: DevBuild,
+  dataContext: DataContext,
+): Promise<string | undefined> {
+  if (!dataContext.groupId) return undefined;
+  const variable = devBuildVar(build, dataContext);
   await variable.ensureLoaded();
-  const known = variable();
-  return !!known && known !== hashOf(version) && known !== signedByKey(version);
+  return variable() || undefined;
 }
 
 const SIGNED_FOR_AUTHOR = 'signed for its author';
@@ -62,12 +85,16 @@ export function historyOfNewBuild(replaced: PackageVersion | undefined): Package
   return replaced?.history?.filter(({ action }) => action !== SIGNED_FOR_AUTHOR);
 }
 
-function devBuildVar({ packageId }: Build, dataContext: DataContext) {
+function devBuildVar({ packageId }: DevBuild, dataContext: DataContext) {
   return groupDeviceVar(`packageDevBuild_${packageId}`, { defaultValue: '', dataContext });
 }
 
 /** Hashes the build's files anew: the row's own hash is whatever its writer says. */
-function hashOf({ packageBundleFileHash, routesBundleFileHash, uiBundleFileHash }: Build): string {
+function hashOf({
+  packageBundleFileHash,
+  routesBundleFileHash,
+  uiBundleFileHash,
+}: DevBuild): string {
   const hashes = [packageBundleFileHash, routesBundleFileHash, uiBundleFileHash] as const;
   return computePackageVersionHash('', undefined, ...hashes);
 }
