@@ -184,6 +184,8 @@ export interface SqlDatabase {
   vacuum?(): Promise<void>;
   /** Completes when the database is open, and no other writer stands in the way of a synchronous write. */
   whenWritable?(): Promise<void>;
+  /** Fails when the disk has only the room left that the user's own work needs. */
+  assertRoom?(): Promise<void>;
   /** Rises with every write: what was read holds for as long as it stays the same. */
   readonly writeCount?: number;
 }

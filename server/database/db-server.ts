@@ -1,3 +1,5 @@
+import { dirname } from 'node:path';
+import { assertRoomIn } from '../../orvel-device/files/host-chunk-storage';
 import type {
   Row,
   SqlParams,
@@ -154,6 +156,10 @@ export class DBServer implements TransactionalDatabase {
   async whenWritable(): Promise<void> {
     await this.openDb();
     while (this.#otherWriter !== undefined) await this.#otherWriter;
+  }
+
+  assertRoom(): Promise<void> {
+    return assertRoomIn(dirname(storeFilePath(this.userId, this.groupId)));
   }
 
   vacuum(): Promise<void> {

@@ -333,6 +333,18 @@ test('a failure of the store fails the page, and the checkpoint stays behind it'
   assert.deepEqual([await b.notes.count(), await b.store.sync.recovery.list()], [1, []]);
 });
 
+test('a catch-up leaves the room that the user needs, and goes on once there is more', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  await a.notes.save({ noteId: one, title: 'a' });
+  const { db } = b.store.sync.store;
+  db.assertRoom = () => Promise.reject(new Error('The disk is full'));
+  await assert.rejects(b.store.pullFrom(a.store), /disk is full/);
+  assert.equal(await b.notes.count(), 0);
+  db.assertRoom = () => Promise.resolve();
+  await b.store.pullFrom(a.store);
+  assert.equal(await b.notes.count(), 1);
+});
+
 test('long values travel in pieces but are read once, and no answer outgrows its bound', async (t) => {
   const [a, b] = [await openNotes(), await openNotes()];
   const reads = t.mock.method(a.store.sync.store.db, 'allSync').mock;

@@ -73,6 +73,8 @@ export class Puller {
       if (!bookmark) return false;
       const page = await this.#read(remote, bookmark.position, ahead);
       if (page.through === bookmark.position) return true;
+      // On a full disk, the user could not even remove the group that fills it.
+      await this.#context.store.db.assertRoom?.();
       onProgress?.();
 
       const offered = remote.parse(page.changes ?? []);
