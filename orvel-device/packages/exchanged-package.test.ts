@@ -4,7 +4,9 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { Files } from '../../sdk/data/files/files-table';
 import { isAdminSigned } from '../../sdk/data/packages/approval';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { updatePackagePrefs } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { writeResolvedUserKey } from '../../sdk/data/users/users';
 import { assertPackageVersionRunnable } from '../../sdk/package-loading/runnable';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -12,7 +14,14 @@ import { openGroupStore } from '../../test/support/group-store';
 import { openLoadingPerson } from '../../test/support/loading';
 import { writeFiles } from '../../test/support/package-folder';
 import { packageRow } from '../../test/support/package-rows';
-import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
+import {
+  foundGroup,
+  type Identity,
+  joinGroup,
+  openPerson,
+  rotated,
+  signAs,
+} from '../../test/support/people';
 import { enterScratchHome, scratchFolder } from '../../test/support/scratch';
 import {
   artifactText,
@@ -114,25 +123,43 @@ test("whatever an Admin signs, an app's updates come from where an Admin has sai
 test("whoever tries a Writer's draft runs their next build of it, but nobody else's in its place", async (t) => {
   const { person } = await openLoadingPerson(t);
   const group = await foundGroup(person);
-  const { row, packageId } = await storePackage(group);
-  const [author, other] = await Promise.all(
-    ['Author', 'Other'].map(async (name) => {
-      const writer = await openPerson(name);
-      t.after(writer.close);
-      return joinGroup(group, writer, GroupMemberRole.Writer);
-    }),
-  );
-  const packageVersionId = newid();
-  async function storeDraft(writers: DataContext, version: string): Promise<PackageVersion> {
-    const build = await storeVersion(writers, packageId, { version, versionTag: 'dev' });
-    const draft = await PackageVersions(writers).signAndSave({ ...build, packageVersionId });
-    await Files(group).saveFileRecord((await Files(writers).get(draft.packageBundleFileId))!);
-    return PackageVersions(group).save(draft);
-  }
+  const [author, other] = [await openPerson('Author'), await openPerson('Other')];
+  t.after(author.close);
+  t.after(other.close);
+  const authors = await joinGroup(group, author, GroupMemberRole.Writer);
+  const others = await joinGroup(group, other, GroupMemberRole.Writer);
+  let identity: Identity = author;
+  const activations = [
+    ({ packageId, packageVersionId }: PackageVersion) =>
+      new PackageManager(group).activate({ packageId, packageVersionId }),
+    // As it was stored when devices did not yet note whose builds they run.
+    ({ packageId, packageVersionId: activePackageVersionId }: PackageVersion) =>
+      updatePackagePrefs(packageId, { activePackageVersionId }, group),
+  ];
+  for (const activate of activations) {
+    const { row, packageId } = await storePackage(group);
+    const packageVersionId = newid();
+    const storeDraft = async (store: DataContext, version: string): Promise<PackageVersion> => {
+      const build = await storeVersion(store, packageId, { version, versionTag: 'dev' });
+      const draft = await PackageVersions(store).signAndSave({ ...build, packageVersionId });
+      await Files(group).saveFileRecord((await Files(store).get(draft.packageBundleFileId))!);
+      return PackageVersions(group).save(draft);
+    };
+    const run = (draft: PackageVersion) => assertPackageVersionRunnable(row, draft, group);
 
-  await storeDraft(author!, '2.0.0');
-  await new PackageManager(group).activate({ packageId, packageVersionId });
-  await assertPackageVersionRunnable(row, await storeDraft(author!, '2.0.1'), group);
-  const swapped = assertPackageVersionRunnable(row, await storeDraft(other!, '2.0.2'), group);
-  await assert.rejects(swapped, /Activate this dev version/);
+    const draft = await storeDraft(authors, '2.0.0');
+    await activate(draft);
+    await run(draft);
+    await run(await PackageVersions(others).signAndSave(draft)); // kept by another device, as when an Admin's role falls
+    identity = rotated(identity);
+    signAs(identity);
+    for (const store of [group, authors]) await writeResolvedUserKey(store, { ...identity.user });
+    await run(await storeDraft(authors, '2.0.1'));
+
+    const swapped = await storeDraft(others, '2.0.2');
+    const keptByAuthor = await PackageVersions(authors).signAndSave(swapped);
+    for (const theirs of [swapped, keptByAuthor]) {
+      await assert.rejects(run(theirs), /Activate this dev version/);
+    }
+  }
 });

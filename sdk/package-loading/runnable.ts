@@ -2,7 +2,7 @@ import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import { computeFileHash, type FileData } from '../data/files/file-hash';
 import { isPackageRowAdminSigned, readLastApproved } from '../data/packages/approval';
-import { isReplacedDevBuild } from '../data/packages/dev-build';
+import { followDevBuildsOf, isReplacedDevBuild } from '../data/packages/dev-build';
 import { type Package, Packages } from '../data/packages/packages';
 import { readPackagePrefs, updatePackagePrefs } from '../data/packages/preferences';
 import type { PackageVersion } from '../data/packages/versions';
@@ -41,9 +41,10 @@ export async function assertPackageVersionRunnable(
     ? (prefs.activePackageVersionTag ?? (await recordTagIfOwn(version, dataContext)))
     : undefined;
   const isActivated = activatedTag === 'dev' && !(await isReplacedDevBuild(version, dataContext));
-  if (version.versionTag === 'dev' && !isActivated) {
-    throw new Error('Activate this dev version on this device before running it');
-  }
+  if (version.versionTag !== 'dev') return;
+  if (!isActivated) throw new Error('Activate this dev version on this device before running it');
+  // Also for the author's next build: it goes on here when another member's device signs it anew.
+  await followDevBuildsOf(version, dataContext);
 }
 
 /** Whether an Admin has chosen what the row selects. A Writer may have renamed the app since, and so signed the row. */

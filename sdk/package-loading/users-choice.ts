@@ -1,7 +1,7 @@
 import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import { verifyPackageAuthorSignature } from '../data/packages/author';
-import { followsDevBuildsOf, wasSignedForAuthor } from '../data/packages/dev-build';
+import { wasSignedForAuthor } from '../data/packages/dev-build';
 import { describeSigningKey, PACKAGE_SIGNING_KEY_PREFIX } from '../data/packages/signing-key';
 import { trustInPackage } from '../data/packages/trust';
 import type { PackageVersion } from '../data/packages/versions';
@@ -44,15 +44,6 @@ export async function trustChosen(selected: SelectedVersion): Promise<void> {
   const { dataContext, row } = selected;
   if (!dataContext.groupId || !(await isPrivileged(selected))) return;
   await updateVariable(trustInPackage(row.packageId, dataContext), () => true);
-}
-
-/** Whether the user has chosen to run this draft of another member's, and not the build of a folder on this device. */
-export async function isChosenFromAnother(
-  draft: PackageVersion,
-  dataContext: DataContext,
-): Promise<boolean> {
-  const isFollowed = await followsDevBuildsOf(draft, dataContext);
-  return isFollowed && !(await isOwnBuild(draft, dataContext.userContext));
 }
 
 /**

@@ -2,6 +2,7 @@ import type { DataContext } from '../context/data-context';
 import type { IPackageLoader } from '../context/types';
 import { getUserRole } from '../data/authority/authority';
 import { Files } from '../data/files/files-table';
+import { followsAnotherAuthor } from '../data/packages/dev-build';
 import { type Package, Packages } from '../data/packages/packages';
 import {
   type EffectivePackagePrefs,
@@ -29,7 +30,7 @@ import { errorMessage } from '../util/errors';
 import { hasBundleFile, hasRunHere } from './bundles';
 import { type LoadPackageOptions, readPackageVersion } from './package-load';
 import { isSelectionApproved } from './runnable';
-import { isChosenFromAnother, isPrivileged, mayFollowUnasked } from './users-choice';
+import { isPrivileged, mayFollowUnasked } from './users-choice';
 
 export type ResolveVersionOptions = Pick<
   LoadPackageOptions,
@@ -290,11 +291,12 @@ class Resolution {
     return row && [row.disabled, row.activePackageVersionId, row.versionFollowRange, prefs];
   }
 
-  /** The package's source folder on this device. Nothing for a release in the personal store, which runs without it. */
+  /** The package's source folder on this device, unless the version runs without it. */
   async #findFolder(version: PackageVersion): Promise<string | undefined> {
     const dataContext = this.#dataContext;
-    if (version.versionTag !== 'dev' && !dataContext.groupId) return undefined;
-    if (await isChosenFromAnother(version, dataContext)) return undefined;
+    const isDraft = version.versionTag === 'dev';
+    if (isDraft ? await followsAnotherAuthor(version, dataContext) : !dataContext.groupId)
+      return undefined;
     return readStoredPackageLocalPath(this.#row.packageId, dataContext).catch(() => undefined);
   }
 

@@ -5,6 +5,7 @@ import { isPackageRowAdminSigned } from '../../../sdk/data/packages/approval';
 import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
 import {
   type DevBuild,
+  followsAnotherAuthor,
   historyOfNewBuild,
   isKnownDevBuild,
   rememberDevBuild,
@@ -19,7 +20,7 @@ import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages
 import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { assertHoldsArtifact } from '../../../sdk/package-loading/bundles';
 import type { PackageInstance } from '../../../sdk/package-loading/running-packages';
-import { isChosenFromAnother, isOwnBuild } from '../../../sdk/package-loading/users-choice';
+import { isOwnBuild } from '../../../sdk/package-loading/users-choice';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { parseIsolatedPackageArtifact } from '../../../sdk/package-runtime/artifact/text';
 import type { AppNav } from '../../../sdk/system/app-nav';
@@ -242,16 +243,16 @@ async function installBuild(
   return { packageVersion, loaded, unchanged };
 }
 
-/** Whether the user has gone from the folder's build to their group's release, or to another member's `draft`. */
+/** Whether the user has gone from the folder's build to a release, or to another member's draft. */
 async function hasLeftBuild(
   dataContext: DataContext,
   build: DevBuild,
-  draft: PackageVersion,
+  { packageVersionId }: PackageVersion,
 ): Promise<boolean> {
   const { activePackageVersionId } = await readPackagePrefs(build.packageId, dataContext);
-  if (!activePackageVersionId && (await isKnownDevBuild(build, dataContext))) return true;
-  const isElsewhere = activePackageVersionId && activePackageVersionId !== draft.packageVersionId;
-  return !isElsewhere && isChosenFromAnother(draft, dataContext);
+  const runsRelease = activePackageVersionId !== packageVersionId;
+  if (runsRelease && (await isKnownDevBuild(build, dataContext))) return true;
+  return followsAnotherAuthor(build, dataContext);
 }
 
 /**

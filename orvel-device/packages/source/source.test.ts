@@ -369,6 +369,8 @@ test("an author who goes to the group's release or to a colleague's draft stays 
   const { packageId, row, version } = await storePackage(original);
   await Packages(group).save(row);
   await PackageVersions(group).save(version);
+  const beta = await storeVersion(original, packageId, { version: '1.1.0', versionTag: 'beta' });
+  await PackageVersions(group).save(beta);
   for (const file of await Files(original).list()) await Files(group).saveFileRecord(file);
   const location = scratchFolder();
   writeBuild(location, packageId, '2.0.0');
@@ -390,8 +392,16 @@ test("an author who goes to the group's release or to a colleague's draft stays 
   await replaceDraft();
   await manager.activate({ packageId });
   assert.equal(await openWindow(), 'running 1.0.0');
+  await manager.activate({ packageId, packageVersionId: beta.packageVersionId });
+  assert.equal(await openWindow(), 'running 1.1.0');
   writeBuild(location, packageId, '2.1.0');
   assert.equal(await openWindow(), 'running 2.1.0');
+
+  await manager.activate({ packageId });
+  await manager.activate({ packageId, packageVersionId }); // their own build once more
+  await manager.activate({ packageId });
+  await replaceDraft();
+  assert.equal(await openWindow(), 'running 1.0.0');
 
   const draft = await replaceDraft();
   await manager.activate({ packageId, packageVersionId });

@@ -1,7 +1,9 @@
 // A store has one dev version of a package, and in a group any Writer may replace it. A device runs that version without
 // being asked each time, so it remembers which build is its own, or whose builds its user has chosen to run.
 import type { DataContext } from '../../context/data-context';
-import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
+import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
+import { followerOf } from '../authority/followers';
+import { groupSigner } from '../authority/queries';
 import { groupDeviceVar } from '../settings/persistent-var';
 import { updateVariable } from '../settings/update-variable';
 import { computePackageVersionHash } from './version-rules';
@@ -12,33 +14,43 @@ export type DevBuild = Pick<
   'packageId' | 'packageBundleFileHash' | 'routesBundleFileHash' | 'uiBundleFileHash'
 >;
 
-/** Notes a build as known to this device. Call it before that is stored, when the window looks at the row. */
+/** A dev version that the user has activated on this device. */
+interface ActivatedDraft {
+  readonly hash: string;
+  /** Who has built it. This device also runs what they build next. Unknown if another member has signed it for them. */
+  readonly authorId?: string;
+}
+
+/** Notes a build as this device's own. Call it before that is stored, when the window looks at the row. */
 export async function rememberDevBuild(build: DevBuild, dataContext: DataContext): Promise<void> {
   if (!dataContext.groupId) return;
   await updateVariable(devBuildVar(build, dataContext), () => hashOf(build));
 }
 
-/** Lets this device run the version and what its signer builds next, but nobody else's build in its place. */
+/** Lets this device run the draft and what its author builds next, but nobody else's build in its place. */
 export async function followDevBuildsOf(
-  version: PackageVersion,
+  draft: PackageVersion,
   dataContext: DataContext,
 ): Promise<void> {
-  if (!dataContext.groupId || version.versionTag !== 'dev') return;
-  await updateVariable(devBuildVar(version, dataContext), () => signedByKey(version) ?? '');
+  if (!dataContext.groupId || draft.versionTag !== 'dev') return;
+  if (await isKnownDevBuild(draft, dataContext)) return;
+  const activated = { hash: hashOf(draft), authorId: await authorOf(draft, dataContext) };
+  await updateVariable(devBuildVar(draft, dataContext), () => activated);
 }
 
-/** Whether the user has chosen on this device to run what the dev version's signer builds. */
-export async function followsDevBuildsOf(
-  version: PackageVersion,
+/** Whether the user has last activated another member's draft here, and stored no build of their own since. */
+export async function followsAnotherAuthor(
+  build: Pick<DevBuild, 'packageId'>,
   dataContext: DataContext,
 ): Promise<boolean> {
-  const known = await readKnownBuild(version, dataContext);
-  return known !== undefined && known === signedByKey(version);
+  const known = await readKnownBuild(build, dataContext);
+  return typeof known === 'object' && known.authorId !== dataContext.userContext.userId;
 }
 
-/** Whether this device has stored this very build before any other of the package. */
+/** Whether this is the build that this device has last stored, or its user activated. */
 export async function isKnownDevBuild(build: DevBuild, dataContext: DataContext): Promise<boolean> {
-  return (await readKnownBuild(build, dataContext)) === hashOf(build);
+  const known = await readKnownBuild(build, dataContext);
+  return (typeof known === 'object' ? known.hash : known) === hashOf(build);
 }
 
 /** Whether this is a dev version that somebody has put in the place of the one that this device runs. */
@@ -48,14 +60,26 @@ export async function isReplacedDevBuild(
 ): Promise<boolean> {
   if (version.versionTag !== 'dev') return false;
   const known = await readKnownBuild(version, dataContext);
-  return known !== undefined && known !== hashOf(version) && known !== signedByKey(version);
+  if (!known || (await isKnownDevBuild(version, dataContext))) return false;
+  const authorId = typeof known === 'object' ? known.authorId : undefined;
+  return !authorId || (await authorOf(version, dataContext, authorId)) !== authorId;
 }
 
-/** The hash of the build, or the key of the member whose builds this device runs. */
-async function readKnownBuild(
-  build: DevBuild,
-  dataContext: DataContext,
+/** The member who has built the draft. Their key may change, and then they sign it anew. */
+async function authorOf(
+  draft: PackageVersion,
+  group: DataContext,
+  likelyId?: string,
 ): Promise<string | undefined> {
+  if (wasSignedForAuthor(draft)) return undefined;
+  return groupSigner(await followerOf(group).current(), draft, likelyId)?.signer;
+}
+
+/** The hash of this device's own build, or the draft that was activated since. */
+async function readKnownBuild(
+  build: Pick<DevBuild, 'packageId'>,
+  dataContext: DataContext,
+): Promise<string | ActivatedDraft | undefined> {
   if (!dataContext.groupId) return undefined;
   const variable = devBuildVar(build, dataContext);
   await variable.ensureLoaded();
@@ -85,8 +109,11 @@ export function historyOfNewBuild(replaced: PackageVersion | undefined): Package
   return replaced?.history?.filter(({ action }) => action !== SIGNED_FOR_AUTHOR);
 }
 
-function devBuildVar({ packageId }: DevBuild, dataContext: DataContext) {
-  return groupDeviceVar(`packageDevBuild_${packageId}`, { defaultValue: '', dataContext });
+function devBuildVar({ packageId }: Pick<DevBuild, 'packageId'>, dataContext: DataContext) {
+  return groupDeviceVar<string | ActivatedDraft>(`packageDevBuild_${packageId}`, {
+    defaultValue: '',
+    dataContext,
+  });
 }
 
 /** Hashes the build's files anew: the row's own hash is whatever its writer says. */
