@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { followsAnotherAuthor, isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import type { Package } from '../../sdk/data/packages/packages';
 import { readStoredPackageLocalPath } from '../../sdk/data/packages/preferences';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
@@ -33,14 +34,19 @@ const UNLESS_IT_RUNS = { force: true, onlyIfChanged: true };
 async function assertLoads(
   dataContext: DataContext,
   row: Package,
-  { packageId, packageVersionId }: PackageVersion,
+  version: PackageVersion,
   mayTakeFolder: boolean,
 ): Promise<void> {
   const loader = dataContext.packageLoader!;
   await loader.catalogReady;
-  const localPath = mayTakeFolder
-    ? await readStoredPackageLocalPath(packageId, dataContext)
-    : undefined;
+  const { packageId, packageVersionId } = version;
+  const isAnothersBuild =
+    (await isReplacedDevBuild(version, dataContext)) ||
+    (await followsAnotherAuthor(version, dataContext));
+  const localPath =
+    mayTakeFolder && !isAnothersBuild
+      ? await readStoredPackageLocalPath(packageId, dataContext)
+      : undefined;
   const options = { ...UNLESS_IT_RUNS, packageVersionId, localPath, isChosen: true };
   await loader.loadPackage(row, options);
   const { status, lastError } = loader.getPackageRuntimeState(packageId) ?? {};

@@ -14,7 +14,7 @@ import type {
 import { decryptData } from '../../sdk/crypto/boxes';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
-import { followDevBuildsOf, rememberDevBuild } from '../../sdk/data/packages/dev-build';
+import { rememberDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { followGroup } from '../../sdk/data/packages/preferences';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
@@ -156,7 +156,6 @@ export class PackageManager {
       const version = await requirePackageVersion(dataContext, packageVersionId);
       if (version.packageId !== packageId)
         throw new Error('Package version belongs to another package');
-      if (scope === 'device') await followDevBuildsOf(version, dataContext);
       return (scope === 'group' ? selectForGroup : selectForDevice)(dataContext, row, version);
     });
   }

@@ -2,6 +2,7 @@
 // Call these functions inside `inPackageTurn()`.
 
 import type { DataContext } from '../../sdk/context/data-context';
+import { followDevBuildsOf } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   type EffectivePackagePrefs,
@@ -77,9 +78,10 @@ export async function selectForDevice(
     compatibilityFallbackForPackageVersionId: undefined,
     pinned, // always given, since a pinned device otherwise keeps its version
   };
-  await onceLoaded(dataContext, row, version, () =>
-    updatePackagePrefs(packageId, choice, dataContext),
-  );
+  await onceLoaded(dataContext, row, version, async () => {
+    await followDevBuildsOf(version, dataContext);
+    await updatePackagePrefs(packageId, choice, dataContext);
+  });
   return pinned ? pinWarning(dataContext, version, 'device') : undefined;
 }
 

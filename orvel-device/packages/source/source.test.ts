@@ -377,14 +377,17 @@ test("an author who goes to the group's release or to a colleague's draft stays 
   const { packageVersion } = await importExistingPackage(group, deps, { location });
   const { packageVersionId } = packageVersion;
   const theirs = await storeVersion(original, packageId, { version: '3.0.0', versionTag: 'dev' });
-  await Files(group).saveFileRecord((await Files(original).get(theirs.packageBundleFileId))!);
+  const broken = await storeVersion(original, packageId, { versionTag: 'dev', bundle: 'broken' });
+  for (const { packageBundleFileId } of [theirs, broken]) {
+    await Files(group).saveFileRecord((await Files(original).get(packageBundleFileId))!);
+  }
   const { stateOf } = loadingIn(group);
   const openWindow = async () => {
     await installAllPackageBundles(group, deps);
     return stateOf(row);
   };
-  const replaceDraft = async () => {
-    const draft = await PackageVersions(original).signAndSave({ ...theirs, packageVersionId });
+  const replaceDraft = async (build = theirs) => {
+    const draft = await PackageVersions(original).signAndSave({ ...build, packageVersionId });
     return PackageVersions(group).save(draft);
   };
 
@@ -395,6 +398,14 @@ test("an author who goes to the group's release or to a colleague's draft stays 
   await manager.activate({ packageId, packageVersionId: beta.packageVersionId });
   assert.equal(await openWindow(), 'running 1.1.0');
   writeBuild(location, packageId, '2.1.0');
+  assert.equal(await openWindow(), 'running 2.1.0');
+
+  await replaceDraft(broken);
+  await assert.rejects(
+    manager.activate({ packageId, packageVersionId }),
+    /not an isolated package/,
+  );
+  assert.equal(stateOf(row), 'running 2.1.0');
   assert.equal(await openWindow(), 'running 2.1.0');
 
   await manager.activate({ packageId });
