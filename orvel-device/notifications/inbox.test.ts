@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { newid } from '../../sdk/util/ids';
 import { openPerson } from '../../test/support/people';
+import { converge, SyncedStore } from '../../test/support/synced-stores';
 import { Inbox } from './inbox';
 import { makeDelivery } from './records';
 
@@ -43,4 +44,29 @@ test('what a member sends once comes again after it was over, but not when a del
   await inbox.retract({ ...over, createdAt: begunAt + 1000 });
   assert.equal(await addedAt(begunAt), 0);
   assert.equal(await addedAt(begunAt + 2000), 1);
+});
+
+test('an alarm that came again and was dealt with stays so when another device gets it only now', async () => {
+  const ann = await openPerson('Ann');
+  const openDevice = async (user: typeof ann) => {
+    const store = await SyncedStore.open({ user, groupId: null });
+    return { store, inbox: new Inbox(user.userContext) };
+  };
+  const desktop = await openDevice(ann);
+  const laptop = await openDevice(await openPerson(ann, { storeId: newid() }));
+  const sender = { groupId: newid(), fromUserId: newid() };
+  const flood = { level: 'loud', title: 'Flood', key: 'flood', once: true } as const;
+  const first = makeDelivery(flood, sender, ann.userId);
+  const over = { ...sender, retract: true, recipientUserId: ann.userId, key: 'flood' } as const;
+  await desktop.inbox.add(first, {});
+  await desktop.inbox.retract({ ...over, createdAt: first.createdAt + 1 });
+  await converge(desktop.store, laptop.store);
+
+  const again = { ...first, createdAt: first.createdAt + 2 };
+  await desktop.inbox.add(again, {});
+  assert.equal(await desktop.inbox.act({ action: 'acknowledge', all: true }), 1);
+  await laptop.inbox.add(again, {});
+  await converge(desktop.store, laptop.store);
+  for (const { inbox } of [desktop, laptop])
+    assert.deepEqual(await inbox.list({ activeOnly: true }), []);
 });

@@ -98,7 +98,8 @@ export class Inbox {
     const { handledAs, handledAt = row.createdAt } = await this.table.save(row, options);
     // It has come true again, by its sender's clock. A delivery that is only repeated was made before the retraction.
     const isBack = handledAs === 'retracted' && handledAt.getTime() < createdAt;
-    if (isBack) await this.table.save(row, ASKED);
+    // Dated when it was sent: the user may have dealt with it since, on a device that was reached earlier.
+    if (isBack) await this.table.save(row, { writtenAt: row.createdAt.getTime() });
   }
 
   /** Answers how many were retracted. One that was on its way for long spares the later ones. */
