@@ -55,18 +55,24 @@ test('an alarm that came again and was dealt with stays so when another device g
   const desktop = await openDevice(ann);
   const laptop = await openDevice(await openPerson(ann, { storeId: newid() }));
   const sender = { groupId: newid(), fromUserId: newid() };
-  const flood = { level: 'loud', title: 'Flood', key: 'flood', once: true } as const;
-  const first = makeDelivery(flood, sender, ann.userId);
-  const over = { ...sender, retract: true, recipientUserId: ann.userId, key: 'flood' } as const;
-  await desktop.inbox.add(first, {});
-  await desktop.inbox.retract({ ...over, createdAt: first.createdAt + 1 });
-  await converge(desktop.store, laptop.store);
+  for (const hasHeardOfEnd of [true, false]) {
+    const key = `flood, ${hasHeardOfEnd}`;
+    const flood = { level: 'loud', title: 'Flood', key, once: true } as const;
+    const first = makeDelivery(flood, sender, ann.userId);
+    const end = { ...sender, retract: true, recipientUserId: ann.userId, key } as const;
+    const over = { ...end, createdAt: first.createdAt + 1 };
+    await desktop.inbox.add(first, {});
+    if (!hasHeardOfEnd) await converge(desktop.store, laptop.store);
+    await desktop.inbox.retract(over);
+    if (hasHeardOfEnd) await converge(desktop.store, laptop.store);
 
-  const again = { ...first, createdAt: first.createdAt + 2 };
-  await desktop.inbox.add(again, {});
-  assert.equal(await desktop.inbox.act({ action: 'acknowledge', all: true }), 1);
-  await laptop.inbox.add(again, {});
-  await converge(desktop.store, laptop.store);
-  for (const { inbox } of [desktop, laptop])
-    assert.deepEqual(await inbox.list({ activeOnly: true }), []);
+    const again = { ...first, createdAt: first.createdAt + 2 };
+    await desktop.inbox.add(again, {});
+    assert.equal(await desktop.inbox.act({ action: 'acknowledge', all: true }), 1);
+    await laptop.inbox.retract(over);
+    await laptop.inbox.add(again, {});
+    await converge(desktop.store, laptop.store);
+    for (const { inbox } of [desktop, laptop])
+      assert.deepEqual(await inbox.list({ activeOnly: true }), []);
+  }
 });

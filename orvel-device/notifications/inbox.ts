@@ -109,8 +109,12 @@ export class Inbox {
     const about = { ...UNHANDLED, groupId, key: escapeFilterText(key), sourcePackageId };
     // Dated far ahead, it would keep away all that is sent later.
     const handledAt = timeToDate(Math.min(createdAt, Date.now() + CLOCK_SKEW_TOLERANCE_MS));
-    return this.#change(about, (row) =>
-      row.createdAt.getTime() <= latest ? { handledAt, handledAs: 'retracted' } : undefined,
+    return this.#change(
+      about,
+      (row) =>
+        row.createdAt.getTime() <= latest ? { handledAt, handledAs: 'retracted' } : undefined,
+      // Dated when it was sent: the same may have come again since, on a device that was reached earlier.
+      { writtenAt: Math.min(createdAt, Date.now()) },
     );
   }
 
@@ -144,7 +148,7 @@ export class Inbox {
     return this.table.cursor(openAt(new Date()));
   }
 
-  #change(filter: DataFilter, change: RowChange): Promise<number> {
+  #change(filter: DataFilter, change: RowChange, options = ASKED): Promise<number> {
     return this.#turns.run('change', async () => {
       let changedCount = 0;
       for (let after = ''; ; await nextTurn()) {
@@ -157,7 +161,7 @@ export class Inbox {
           const fields = change(row, now);
           return fields ? { ...row, ...fields } : [];
         });
-        if (changed.length > 0) await this.table.bulkSave(changed, ASKED);
+        if (changed.length > 0) await this.table.bulkSave(changed, options);
         changedCount += changed.length;
         const last = rows[ROWS_AT_ONCE - 1];
         if (!last) return changedCount;
