@@ -86,7 +86,7 @@ export function SetupUser() {
             <TextField
               label="User ID"
               placeholder="Enter your user ID"
-              note="Check each letter: a wrong id opens a new, empty account."
+              note="Check each letter: a wrong ID opens a new, empty account."
               value={userId}
               onText={setUserId}
               disabled={isBusy}
