@@ -11,7 +11,7 @@ import { assertPackageVersionRunnable } from '../../sdk/package-loading/runnable
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
-import { openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, openLoadingPerson } from '../../test/support/loading';
 import { writeFiles } from '../../test/support/package-folder';
 import { packageRow } from '../../test/support/package-rows';
 import {
@@ -161,5 +161,9 @@ test("whoever tries a Writer's draft runs their next build of it, but nobody els
     for (const theirs of [swapped, keptByAuthor]) {
       await assert.rejects(run(theirs), /Activate this dev version/);
     }
+    const { stateOf, loader } = loadingIn(group);
+    await loader.unloadPackage(packageId);
+    await loader.loadAllPackages();
+    assert.equal(stateOf(row), 'running 1.0.0'); // the group's release, as the draft is gone
   }
 });

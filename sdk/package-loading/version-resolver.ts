@@ -2,7 +2,7 @@ import type { DataContext } from '../context/data-context';
 import type { IPackageLoader } from '../context/types';
 import { getUserRole } from '../data/authority/authority';
 import { Files } from '../data/files/files-table';
-import { followsAnotherAuthor } from '../data/packages/dev-build';
+import { followsAnotherAuthor, isReplacedDevBuild } from '../data/packages/dev-build';
 import { type Package, Packages } from '../data/packages/packages';
 import {
   type EffectivePackagePrefs,
@@ -294,10 +294,9 @@ class Resolution {
   /** The package's source folder on this device, unless the version runs without it. */
   async #findFolder(version: PackageVersion): Promise<string | undefined> {
     const dataContext = this.#dataContext;
-    const isDraft = version.versionTag === 'dev';
-    if (isDraft ? await followsAnotherAuthor(version, dataContext) : !dataContext.groupId)
-      return undefined;
-    return readStoredPackageLocalPath(this.#row.packageId, dataContext).catch(() => undefined);
+    if (version.versionTag === 'dev') return findDraftFolder(version, dataContext);
+    if (!dataContext.groupId) return undefined;
+    return readStoredPackageLocalPath(version.packageId, dataContext).catch(() => undefined);
   }
 
   #updatePrefs(patch: PackagePrefs): Promise<void> {
@@ -305,7 +304,10 @@ class Resolution {
   }
 }
 
-/** Reads this device's choices for a package, without one of a version that is deleted or that the group has by now. */
+/**
+ * Reads this device's choices for a package, without one of a version that is deleted, that another member's draft has
+ * replaced, or that the group has by now.
+ */
 export async function readValidPackagePrefs(
   row: Package,
   dataContext: DataContext,
@@ -315,9 +317,28 @@ export async function readValidPackagePrefs(
   const { activePackageVersionId: chosenId, pinned } = prefs;
   if (!chosenId || pinned) return prefs;
   const chosen = await readPackageVersion(dataContext, chosenId);
-  if (chosen && !(await hasRejoinedGroup(row, chosen, prefs, dataContext))) return prefs;
+  const isKept =
+    chosen &&
+    !(await hasLostDraft(chosen, dataContext)) &&
+    !(await hasRejoinedGroup(row, chosen, prefs, dataContext));
+  if (isKept) return prefs;
   await followGroup(packageId, dataContext);
   return readPackagePrefs(packageId, dataContext);
+}
+
+/** Whether the draft that the device ran is gone, and no folder here has it either. */
+async function hasLostDraft(chosen: PackageVersion, dataContext: DataContext): Promise<boolean> {
+  if (!(await isReplacedDevBuild(chosen, dataContext))) return false;
+  return !(await findDraftFolder(chosen, dataContext));
+}
+
+/** The package's source folder on this device, unless its user has gone to another member's draft. */
+async function findDraftFolder(
+  draft: PackageVersion,
+  dataContext: DataContext,
+): Promise<string | undefined> {
+  if (await followsAnotherAuthor(draft, dataContext)) return undefined;
+  return readStoredPackageLocalPath(draft.packageId, dataContext).catch(() => undefined);
 }
 
 /**
