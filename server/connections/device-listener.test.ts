@@ -56,8 +56,9 @@ async function tappedPair(t: TestContext) {
     }
     outer.pipe(inner);
     inner.prependListener('data', (chunk) => {
-      if (!tap.flipNext || chunk.length < 500) return;
-      chunk[chunk.length - 100]! ^= 1; // in the last message: on a busy machine, others may come before it
+      if (!tap.flipNext || chunk.length < 2000) return;
+      // In the middle of the long message. On a busy machine, short ones come together with it, or before it.
+      chunk[chunk.length >> 1]! ^= 1;
       tap.flipNext = false;
     });
     inner.pipe(outer);
