@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, type TestContext, test } from 'node:test';
 import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
-import { nextTurn } from '../../sdk/util/timers';
+import { nextTurn, sleep } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
@@ -97,11 +97,21 @@ test('a device tells while another has yet to read all that it has', async (t) =
 test('what a dead line has swallowed does not count as read, until it is', async (t) => {
   const [a, b] = [await openDevice(t), await openDevice(t)];
   let line: Promise<void> | undefined;
-  const [link] = connectEngines(a, b, () => line);
+  let callCount = 0;
+  const [link] = connectEngines(a, b, () => {
+    callCount++;
+    return line;
+  });
   const untilReading = (isReading: boolean) =>
     eventually(() => assert.equal(link.isReading(TEST_GROUP_ID), isReading));
   await a.notes.save(note());
   await eventually(async () => assert.equal(await b.notes.count(), 1));
+  // The first note must have been read to its end, or that would pass for the reading of the second.
+  await eventually(async () => {
+    const countBefore = callCount;
+    await sleep(200);
+    assert.equal(callCount, countBefore);
+  });
   await untilReading(false);
   const outage = gate();
   line = outage.opened;
