@@ -257,7 +257,7 @@ class Resolution {
 
   async #load(version: PackageVersion, options?: LoadPackageOptions): Promise<boolean> {
     const { packageVersionId } = version;
-    const localPath = this.#options.localPath ?? (await this.#findFolder(version));
+    const localPath = this.#options.localPath ?? (await findFolder(version, this.#dataContext));
     // The user may have chosen another version, or removed the package, while this one was fetched.
     const hasChanged = !deepEqual(await this.#readChoices(), this.#choices);
     const lastStop = this.#readLastStop();
@@ -291,14 +291,6 @@ class Resolution {
     return row && [row.disabled, row.activePackageVersionId, row.versionFollowRange, prefs];
   }
 
-  /** The package's source folder on this device, unless the version runs without it. */
-  async #findFolder(version: PackageVersion): Promise<string | undefined> {
-    const dataContext = this.#dataContext;
-    if (version.versionTag === 'dev') return findDraftFolder(version, dataContext);
-    if (!dataContext.groupId) return undefined;
-    return readStoredPackageLocalPath(version.packageId, dataContext).catch(() => undefined);
-  }
-
   #updatePrefs(patch: PackagePrefs): Promise<void> {
     return updatePackagePrefs(this.#row.packageId, patch, this.#dataContext);
   }
@@ -329,16 +321,21 @@ export async function readValidPackagePrefs(
 /** Whether the draft that the device ran is gone, and no folder here has it either. */
 async function hasLostDraft(chosen: PackageVersion, dataContext: DataContext): Promise<boolean> {
   if (!(await isReplacedDevBuild(chosen, dataContext))) return false;
-  return !(await findDraftFolder(chosen, dataContext));
+  return !(await findFolder(chosen, dataContext));
 }
 
-/** The package's source folder on this device, unless its user has gone to another member's draft. */
-async function findDraftFolder(
-  draft: PackageVersion,
+/**
+ * The package's source folder on this device. Nothing for what runs without it: a release in the personal store, and
+ * another member's draft.
+ */
+async function findFolder(
+  version: PackageVersion,
   dataContext: DataContext,
 ): Promise<string | undefined> {
-  if (await followsAnotherAuthor(draft, dataContext)) return undefined;
-  return readStoredPackageLocalPath(draft.packageId, dataContext).catch(() => undefined);
+  const isDraft = version.versionTag === 'dev';
+  if (isDraft ? await followsAnotherAuthor(version, dataContext) : !dataContext.groupId)
+    return undefined;
+  return readStoredPackageLocalPath(version.packageId, dataContext).catch(() => undefined);
 }
 
 /**
