@@ -376,7 +376,8 @@ test('whomever an Admin had let in writes on once that Admin has left', async (t
 });
 
 test('what somebody wrote before they heard that they may only read reaches the others once they may write again', async (t) => {
-  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  // Else they may find each other again before Bob's power goes.
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob'], { isUnlisted: true });
   const groupId = await foundWithNotes(ann, 'Team');
   await admit(ann, groupId, bob, Writer);
   await bob.call('connect', ann.address);
