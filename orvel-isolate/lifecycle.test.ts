@@ -373,14 +373,20 @@ test('a privileged package has the machine and the given PATH, but none of the h
   await assert.rejects(caller.run('leave'), /ended with exit code 3: last words/);
 });
 
-test('a package tells days and hours as its user reads them', async (t) => {
+test('packages tell days and hours as their user reads them, also after a flight', async (t) => {
   Object.assign(process.env, { TZ: 'Asia/Tehran', LC_ALL: 'de_DE.UTF-8' });
   const isolate = await open(t);
-  const format = { dateStyle: 'short', timeStyle: 'short' } as const;
-  const caller = await isolate.load(
-    guestPackage({
-      tools: { tell: (options) => new Intl.DateTimeFormat(undefined, options).format(0) },
-    }),
+  const tell: GuestTool = () => {
+    const format = new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'short' });
+    return `${format.format(0)}, ${new Date(0).getHours()}`;
+  };
+  const callers = await Promise.all(
+    (['sandbox', 'privileged'] as const).map((executionMode) =>
+      isolate.load(guestPackage({ tools: { tell }, manifest: { executionMode } })),
+    ),
   );
-  assert.equal(await caller.run('tell', format), '01.01.70, 03:30');
+  const told = () => Promise.all(callers.map((caller) => caller.run('tell')));
+  assert.deepEqual(await told(), Array(2).fill('01.01.70, 03:30, 3'));
+  process.env.TZ = 'Asia/Tokyo';
+  await eventually(async () => assert.deepEqual(await told(), Array(2).fill('01.01.70, 09:00, 9')));
 });

@@ -6,6 +6,7 @@ import { type RecoveryNotice, recoveryNoticesOf } from '../../sdk/key-resolution
 import { type RotatedAwayNotice, rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { followTimeZone } from '../../sdk/util/time-zone';
 import type { NotificationsService } from '../notifications/notifications-service';
 
 interface News extends Pick<NotifyInput, 'level' | 'title' | 'body'> {
@@ -86,6 +87,7 @@ function recoveryToNews(
   name: string,
 ): News {
   const key = `recovery:${pendingPublicKey}`;
+  followTimeZone();
   const until = new Date(readyAt).toLocaleString();
   if (own) {
     return {

@@ -4,6 +4,11 @@ import { type IsolationEnvelope, isGuestCall } from '../../worker/protocol';
 import type { WorkerScope } from '../../worker/start-worker';
 import { MESSAGE_PIPE, readMessages, sendMessage } from './message-pipe';
 
+/** Tells the process that the computer is in another time zone. The worker script never sees it. */
+export interface TimeZoneNotice {
+  timeZone: string;
+}
+
 type Listener = Parameters<WorkerScope['addEventListener']>[1];
 
 const { AsyncLocalStorage } = process.getBuiltinModule('node:async_hooks');
@@ -36,7 +41,12 @@ readMessages(pipe, {
   maxBytes: Number.POSITIVE_INFINITY,
   onMessage(data) {
     if (!hasScript) return runScript(String(data));
-    const id = String((data as { id?: unknown } | null)?.id);
+    const { timeZone } = data as Partial<TimeZoneNotice>;
+    if (timeZone) {
+      process.env.TZ = timeZone;
+      return;
+    }
+    const id = String((data as { id?: unknown }).id);
     const hand = () => {
       for (const listener of listeners) listener({ data });
     };

@@ -7,6 +7,7 @@ import type { IsolatedExecutionMode } from '../../sdk/package-runtime/artifact/t
 import { deferred } from '../../sdk/util/deferred';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
+import { followTimeZone } from '../../sdk/util/time-zone';
 import { withTimeout } from '../../sdk/util/timers';
 import { type CodecLimits, MAX_PACKAGE_VALUES, type WireValue } from '../../worker/codec/format';
 import { WIRE_DIALECT } from '../../worker/codec/wire-codec';
@@ -33,6 +34,7 @@ import { Inbox } from './inbox';
 import { messagePipeOf } from './launcher';
 import { watchMemory } from './memory-watch';
 import { readMessages, sendMessage } from './message-pipe';
+import type { TimeZoneNotice } from './prelude';
 
 export interface WorkerOptions {
   mode: IsolatedExecutionMode;
@@ -99,6 +101,8 @@ export class WorkerProcess {
   readonly #ending = deferred<Error>();
   readonly #exit: Promise<void>;
   #endReason?: Error;
+  /** The zone that the worker goes by. The first one it finds by itself. */
+  #timeZone = followTimeZone();
   #onRequestClosed?: () => void;
   #unreadBytes = 0;
   /** The length of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
@@ -270,6 +274,7 @@ export class WorkerProcess {
 
   #send(envelope: IsolationEnvelope): void {
     if (this.#endReason) return;
+    this.#tellTimeZone();
     const bytes =
       ENVELOPE_SIZE +
       sendMessage(this.#pipe, envelope, () => {
@@ -279,6 +284,14 @@ export class WorkerProcess {
     if (this.#unreadBytes > this.#options.limits.maxUnreadBytes) {
       this.kill('The package stopped reading its messages');
     }
+  }
+
+  /** Sends something only after a change. A sandboxed worker can open no file, and so does not see it by itself. */
+  #tellTimeZone(): void {
+    const timeZone = followTimeZone();
+    if (timeZone === this.#timeZone) return;
+    this.#timeZone = timeZone;
+    sendMessage(this.#pipe, { timeZone } satisfies TimeZoneNotice);
   }
 
   #receive(message: unknown): void {
