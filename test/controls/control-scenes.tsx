@@ -218,8 +218,8 @@ const ORDER_COLUMNS: GridColumn<Order>[] = [
   editable('isPaid', 'Paid', { type: 'boolean', width: 70 }),
 ];
 
-/** Changes its rows in place, and only notifies. */
-export function Orders() {
+/** Changes its rows in place, and only notifies: at once, or after `saveMs`. `act` changes the first row from outside. */
+export function Orders({ saveMs }: { saveMs?: number }) {
   const orders = useObservableState<Order[]>(
     [
       { id: 'A', name: 'Crate 10', count: '2', fruit: 'apple', due: '2030-01-02' },
@@ -228,6 +228,11 @@ export function Orders() {
     ],
     true,
   );
+  function change(order: Order | undefined, changes: unknown): void {
+    Object.assign(order ?? {}, changes);
+    orders.notifySubscribers();
+  }
+  probe.act = (changes) => change(orders()[0], changes);
   return (
     <>
       <DataGrid
@@ -238,8 +243,9 @@ export function Orders() {
         getRowError={({ name }) => (name ? undefined : 'It needs a name')}
         onCellChange={(order, columnId, value) => {
           tell(value);
-          Object.assign(order, { [columnId]: value });
-          orders.notifySubscribers();
+          const save = () => change(order, { [columnId]: value });
+          if (saveMs) setTimeout(save, saveMs);
+          else save();
         }}
         onAddRow={() => orders([...orders(), { id: 'D', name: '', count: '0' }])}
       />

@@ -345,6 +345,27 @@ test('the grid is worked by keyboard like a spreadsheet', async () => {
   await expectFocus(page.getByLabel('Due — A'));
 });
 
+test('a cell shows what is typed into its middle until it is left, however late that is saved', async () => {
+  const changesFromOutside = { name: 'Chest', count: '7', due: '2029-01-01' };
+  for (const [label, typed, shown, shownAfterwards] of [
+    ['Due — A', '12252031', '2031-12-25', changesFromOutside.due],
+    ['Name — A', 'Big ', 'Big Crate 10', changesFromOutside.name],
+    ['Count — A', '13', '132', changesFromOutside.count],
+  ] as const) {
+    await show('Orders', { saveMs: 50 });
+    const cell = page.getByLabel(label, { exact: true });
+    await cell.focus();
+    await press('Home');
+    await type(typed);
+    assert.equal(await cell.inputValue(), shown);
+    await passTime(100);
+    await page.evaluate(`probe.act(${JSON.stringify(changesFromOutside)})`);
+    assert.equal(await cell.inputValue(), shown);
+    await find('textbox', 'Elsewhere').focus();
+    await expectValue(cell, shownAfterwards);
+  }
+});
+
 test('a combobox shows only the newest answer of its loader, or why it has none', async () => {
   const [input, list] = [find('combobox', 'Fruit'), find('listbox', 'Fruit choices')];
   await show('Combobox', { top: 720 });

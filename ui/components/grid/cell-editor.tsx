@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { classNames } from '../../base/class-names';
 import { useLiveValue } from '../../base/hooks/use-live-value';
 import { Autocomplete } from './autocomplete';
@@ -12,10 +13,14 @@ export interface CellEditorProps {
   onChange(value: GridCellValue): void;
 }
 
-/** The control of an editable cell, by the type of its column. */
+/**
+ * The control of an editable cell, by the type of its column. What is typed shows until the user leaves the cell: the
+ * owner's value comes back only once it is saved, and would undo the newest letters and move the caret to the end.
+ */
 export function CellEditor(props: CellEditorProps) {
   const { column, value, label, disabled, invalid, onChange } = props;
   const { type, required } = column;
+  const [typed, setTyped] = useState<string>();
   if (type === 'select') return <SelectEditor {...props} />;
 
   const state = { 'aria-label': label, 'aria-invalid': invalid, disabled, required };
@@ -40,8 +45,12 @@ export function CellEditor(props: CellEditorProps) {
         type === 'number' && 'text-end',
         invalid && 'is-invalid',
       )}
-      value={String(value ?? '')}
-      onChange={(event) => onChange(event.target.value)}
+      value={typed ?? String(value ?? '')}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(target.value);
+      }}
+      onBlur={() => setTyped(undefined)}
     />
   );
 }
