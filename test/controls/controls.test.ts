@@ -268,10 +268,18 @@ test('a sortable list is reordered by dragging and by keys, and hands items to a
   );
   await expectTold(['Apple', 160]);
   await expectTexts(itemsOf('Left'), 'Apricot', 'Apple', 'Banana', 'Grape');
+  await page.evaluate(`{
+    window.heard = [];
+    for (const region of document.querySelectorAll('[aria-live=polite]')) {
+      const listen = new MutationObserver(() => heard.push(region.textContent));
+      listen.observe(region, { childList: true, characterData: true, subtree: true });
+    }
+  }`);
   await find('button', 'Move Apple').focus();
   await press('ArrowDown');
   await expectTexts(itemsOf('Left'), 'Apricot', 'Banana', 'Apple', 'Grape');
   await press('ArrowDown', 'ArrowDown');
+  await expectEqual(() => page.evaluate('heard'), ['3 of 4', '4 of 4', '4 of 4']);
   const told = [
     ['Apple', 160],
     ['Banana', 180],

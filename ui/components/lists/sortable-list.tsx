@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { createPortal } from 'react-dom';
 import Sortable from 'sortablejs';
 import type { Subscribable } from '../../../sdk/events/observable';
 import { useLatest } from '../../base/hooks/use-latest';
@@ -47,7 +48,9 @@ const STEPS_BY_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
  *   items={tasks}
  *   onUpdate={({ items, ixMoved }) => ixMoved.forEach((index) => save(items[index]))}
  *   renderItem={({ item, sortHandle }) => (
- *     <div id={item.id}><button className={sortHandle}>Move</button> {item.title}</div>
+ *     <div id={item.id}>
+ *       <button className={sortHandle} aria-label={`Move ${item.title} with the arrow keys`}>↕</button> {item.title}
+ *     </div>
  *   )}
  * />
  */
@@ -55,6 +58,7 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
   const { renderItem, minHeight = '25px', paddingBottom = '10px', containerProps } = props;
   const [listId] = useState(() => `${Date.now()}_${Math.round(Math.random() * 100_000)}`);
   const [, renderAgain] = useReducer((count: number) => count + 1, 0);
+  const [spoken, setSpoken] = useState({ place: '', count: 0 });
   const container = useRef<HTMLDivElement>(null);
   const isAscending = props.sortDirection === 'asc';
   const latestItems = useLiveValue(props.items).value;
@@ -80,11 +84,13 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
       update(pushed);
       props.onAdd?.(itemId, sortOrder);
     },
-    move(from: number, to: number): void {
+    /** Answers where the item is then: at an end of the list, it stays. */
+    move(from: number, to: number): number {
       const item = items[from];
-      if (!item || !items[to]) return;
+      if (!item || !items[to]) return from;
       const { sortOrder, pushed } = placeAt(to, items.toSpliced(from, 1), isAscending);
       update([...pushed, { item, sortOrder }]);
+      return to;
     },
   });
 
@@ -113,7 +119,9 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
       if (!(target instanceof Element && target.matches(handle))) return;
       event.preventDefault();
       const index = [...list.children].findIndex((child) => child.contains(target));
-      latest.current.move(index, index + step);
+      const position = latest.current.move(index, index + step) + 1;
+      const place = `${position} of ${list.children.length}`;
+      setSpoken(({ count }) => ({ place, count: count + 1 }));
     }
 
     list.addEventListener('keydown', moveByArrow);
@@ -133,6 +141,21 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
       {items.map((item) => (
         <Fragment key={item.id}>{renderItem({ item, listId, sortHandle })}</Fragment>
       ))}
+      <SpokenPlace {...spoken} />
     </div>
+  );
+}
+
+/**
+ * Has a screen reader say where the arrow keys have moved an item. Lies at the end of the page: in the list, it would
+ * count as an item, and beside it could lengthen what scrolls.
+ */
+function SpokenPlace({ place, count }: { place: string; count: number }) {
+  return createPortal(
+    <div className="visually-hidden" aria-live="polite">
+      {/* A new element each time, or the same place would not be said again. */}
+      <span key={count}>{place}</span>
+    </div>,
+    document.body,
   );
 }
