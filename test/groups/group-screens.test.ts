@@ -1,9 +1,11 @@
 // Ann on two devices and Bob on one, in order: each test goes on where the last ended.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import type { Locator } from 'playwright-core';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { type App, startApp } from '../support/app';
+import { chooseFrom, openChoice } from '../support/choice-menus';
 import { eventually } from '../support/eventually';
 import { answerMessageBox, type BoxButton } from '../support/message-boxes';
 import { reviewScreen } from '../support/page-checks';
@@ -29,7 +31,11 @@ let groupId: string;
 const find = ({ page }: Person, role: Parameters<Person['page']['getByRole']>[0], name: string) =>
   page.getByRole(role, { name, exact: true });
 const memberRow = (person: Person, name: string) => find(person, 'group', name);
-const bobsRole = () => memberRow(ann, 'Bob Baker').getByRole('combobox');
+const roleOf = (person: Person, name: string) =>
+  memberRow(person, name).getByRole('button', { name: 'Member role: ' });
+const bobsRole = () => roleOf(ann, 'Bob Baker');
+const untilShown = (role: Locator, label: string) =>
+  eventually(async () => assert.equal(await role.textContent(), label));
 
 /** Answers the text of the question or alert that the action brings up. */
 async function dialogOf({ page }: Person, action: () => Promise<unknown>, button?: BoxButton) {
@@ -46,7 +52,7 @@ async function openGroup(person: Person, tab: string, id = groupId): Promise<voi
 
 async function setBobsRole(label: keyof typeof GroupMemberRole): Promise<void> {
   await openGroup(ann, 'Members');
-  await bobsRole().selectOption({ label });
+  await chooseFrom(bobsRole(), label);
   await eventually(async () => {
     assert.equal(await bob.host.call('roleOf', groupId, bob.user.userId), GroupMemberRole[label]);
   });
@@ -103,7 +109,7 @@ test('a contact is picked and invited, and is listed with the role that was offe
 
   await bob.button('Groups').click();
   await bob.untilListed(['Choir | No description yet | 2 members | Writer']);
-  assert.equal(await bobsRole().inputValue(), String(GroupMemberRole.Writer));
+  await untilShown(bobsRole(), 'Writer');
   await ann.see('Ann Archer (You)');
   const ownRow = memberRow(ann, 'Ann Archer');
   await ownRow.getByText('Founder', { exact: true }).waitFor();
@@ -154,6 +160,25 @@ test('a Writer and a Reader manage nothing, and the host refuses their save', as
   await bob.untilListed(['Choir | No description yet | 2 members | Reader']);
 });
 
+test('somebody goes through the roles by keyboard, and gives only the one that they choose', async () => {
+  await openGroup(ann, 'Members');
+  const { keyboard } = ann.page;
+  const goThrough = async (...names: string[]) => {
+    for (const name of names) {
+      await keyboard.press('ArrowDown');
+      const choice = openChoice(bobsRole(), name);
+      assert.ok(await choice.evaluate((element) => element === document.activeElement), name);
+    }
+  };
+  await bobsRole().focus();
+  await goThrough('None', 'Reader', 'Writer', 'Admin', 'Owner');
+  await keyboard.press('Escape');
+  await untilShown(bobsRole(), 'Reader');
+  await goThrough('None', 'Reader', 'Writer');
+  await keyboard.press('Enter');
+  await untilShown(bobsRole(), 'Writer');
+});
+
 test('an Admin can give no role above their own, and cannot lower that', async () => {
   await openGroup(bob, 'Members');
   await setBobsRole('Admin'); // his open screen follows
@@ -161,11 +186,12 @@ test('an Admin can give no role above their own, and cannot lower that', async (
   await eventually(async () =>
     assert.deepEqual(await offered.allTextContents(), ['Reader', 'Writer', 'Admin']),
   );
-  const ownRole = memberRow(bob, 'Bob Baker').getByRole('combobox');
-  assert.ok(await ownRole.getByRole('option', { name: 'Owner' }).isDisabled());
-  const refusal = await dialogOf(bob, () => ownRole.selectOption('Writer'));
+  const ownRole = roleOf(bob, 'Bob Baker');
+  await ownRole.click();
+  assert.ok(await openChoice(ownRole, 'Owner').isDisabled());
+  const refusal = await dialogOf(bob, () => openChoice(ownRole, 'Writer').click());
   assert.match(refusal, /would end your own/);
-  assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
+  await untilShown(ownRole, 'Admin');
   const remove = () => memberRow(bob, 'Bob Baker').getByTitle('Remove member').click();
   assert.match(await dialogOf(bob, remove, 'Cancel'), /^Remove yourself from this group\?/);
 });
@@ -174,7 +200,7 @@ test('those whom an Admin has let in stay when another takes that role away', as
   const [di = ''] = await bob.host.call('addMembers', groupId, ['Di Dean']);
   await openGroup(ann, 'Members');
   await memberRow(ann, 'Di Dean').waitFor();
-  await bobsRole().selectOption('Writer');
+  await chooseFrom(bobsRole(), 'Writer');
   await eventually(async () => {
     const roles = [bob.user.userId, di].map((id) => ann.host.call('roleOf', groupId, id));
     assert.deepEqual(await Promise.all(roles), [GroupMemberRole.Writer, GroupMemberRole.Reader]);
@@ -235,17 +261,15 @@ test('a member whom only the contacts know is copied into the group, and is put 
   await openGroup(bob, 'Members');
   await memberRow(bob, 'Cy Cole').waitFor();
 
-  const role = memberRow(ann, 'Cy Cole').getByRole('combobox');
-  const chooseNone = () => role.selectOption('None');
+  const role = roleOf(ann, 'Cy Cole');
+  const chooseNone = () => chooseFrom(role, 'None');
   const remove = () => memberRow(ann, 'Cy Cole').getByTitle('Remove member').click();
   for (const putOut of [chooseNone, remove]) {
     assert.equal(await dialogOf(ann, putOut, 'Cancel'), 'Remove this member from the group?');
-    assert.equal(await role.inputValue(), String(GroupMemberRole.Reader));
+    await untilShown(role, 'Reader');
   }
   await dialogOf(ann, chooseNone);
-  await eventually(async () => {
-    assert.equal(await role.inputValue(), String(GroupMemberRole.None));
-  });
+  await untilShown(role, 'None');
   await dialogOf(ann, remove);
   await memberRow(bob, 'Cy Cole').waitFor({ state: 'detached' });
 });

@@ -5,6 +5,7 @@ import { delimiter, join } from 'node:path';
 import { after, test } from 'node:test';
 import { newid } from '../../sdk/util/ids';
 import { startApp } from '../support/app';
+import { chooseFrom } from '../support/choice-menus';
 import { eventually } from '../support/eventually';
 import { acceptMessageBoxes, type BoxButton } from '../support/message-boxes';
 import { reviewScreen } from '../support/page-checks';
@@ -32,6 +33,7 @@ const { packageId } = await app.host.call(
 const search = page.getByPlaceholder('Search, add, or create package');
 const rowOf = (text: string) => page.getByRole('listitem').filter({ hasText: text, visible: true });
 const choice = (name: string) => page.getByRole('combobox', { name, exact: true });
+const menuOf = (label: string) => page.getByRole('button', { name: `${label} ` });
 const stored = (field: string) =>
   `OrvelSDK.Packages().get('${packageId}').then((row) => row.${field} ?? null)`;
 const devicePrefs = (field: string) =>
@@ -75,19 +77,19 @@ test('the follow policy is saved for the group, and overridden for this device',
   await override.click();
   await app.until(devicePrefs('followRange'), 'latest');
   await app.until(keepsItsVersion, true);
-  await choice('Following (this device):').selectOption('Stable + Beta');
+  await chooseFrom(menuOf('Following (this device):'), 'Stable + Beta');
   await app.until(devicePrefs('followTags'), 'stable,beta');
   await reviewScreen(page, 'package-info');
   await override.click();
   await app.until(devicePrefs('followTags'), null);
   await app.until(keepsItsVersion, false); // it follows the group again
 
-  await choice('Auto-Update Range:').selectOption('patch');
+  await chooseFrom(menuOf('Auto-Update Range:'), 'Patch (same major.minor version)');
   await app.until(stored('versionFollowRange'), 'patch');
   await storeVersion({ version: '1.1.0', versionTag: 'beta' });
-  await choice('Following:').selectOption('Stable + Beta');
+  await chooseFrom(menuOf('Following:'), 'Stable + Beta');
   await app.see('Newer minor version available');
-  await choice('Following:').selectOption('Stable');
+  await chooseFrom(menuOf('Following:'), 'Stable');
   await app.see('Up to date');
   await app.until(stored('followVersionTags'), 'stable');
 });

@@ -6,6 +6,7 @@ import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/l
 import { errorMessage } from '../../../sdk/util/errors';
 import { ask, tell } from '../../base/message-boxes';
 import { QuietBadge } from '../../components/badge';
+import { ChoiceMenu } from '../../components/choice-menu';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
 import { ScreenLink } from '../../components/screen-link';
@@ -113,19 +114,17 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
 
   return (
     <>
-      <select
-        className="form-select form-select-sm"
-        style={{ width: '6.5rem' }}
-        aria-label="Member role"
-        value={role}
-        onChange={({ target }) => void changeRole(ROLE_CHOICES[target.selectedIndex]!)}
-      >
-        {ROLE_CHOICES.map((choice) => (
-          <option key={choice} value={choice} disabled={choice > myRole}>
-            {getRoleLabel(choice)}
-          </option>
-        ))}
-      </select>
+      <ChoiceMenu
+        label="Member role:"
+        text={getRoleLabel(role)}
+        choices={ROLE_CHOICES.map((choice) => ({
+          id: choice,
+          name: getRoleLabel(choice),
+          isDisabled: choice > myRole,
+        }))}
+        chosenId={role}
+        onChoose={changeRole}
+      />
       <button
         type="button"
         className="btn btn-sm btn-outline-danger"

@@ -10,6 +10,7 @@ import type { VersionFollowRange } from '../../../../sdk/data/packages/version-r
 import { alertingFailure } from '../../../base/alerting-failure';
 import { useObservable } from '../../../base/hooks/use-observable';
 import { usePackageRuntimeStates } from '../../../clients/package-states';
+import { ChoiceMenu } from '../../../components/choice-menu';
 import { Tooltip } from '../../../mentions/tooltip';
 import { changePackage } from './change-package';
 import { InfoField } from './info-field';
@@ -133,21 +134,17 @@ function Choice<Value extends string>(props: ChoiceProps<Value>) {
   return (
     <div className="col-md-6">
       <InfoField label={label} help={help}>
-        {(id) => (
-          <select
-            id={id}
-            className="form-select"
-            value={value}
-            disabled={disabled}
-            onChange={({ target }) => onChoose(target.value as Value)}
-          >
-            {Object.entries<string>(textsByValue).map(([option, text]) => (
-              <option key={option} value={option}>
-                {text}
-              </option>
-            ))}
-          </select>
-        )}
+        <ChoiceMenu
+          label={label}
+          text={textsByValue[value]}
+          choices={Object.entries<string>(textsByValue).map(([id, name]) => ({
+            id: id as Value,
+            name,
+          }))}
+          chosenId={value}
+          disabled={disabled}
+          onChoose={onChoose}
+        />
       </InfoField>
     </div>
   );
