@@ -147,6 +147,7 @@ test('a Writer and a Reader manage nothing, and the host refuses their save', as
     await bob.see(/only admins and owners can manage membership/);
     await bob.link('Founder: Ann Archer').waitFor();
     assert.equal(await bob.page.getByRole('combobox').count(), 0);
+    assert.equal(await roleOf(bob, 'Bob Baker').count(), 0);
 
     await bob.field('Group name').fill('Mine');
     const refusal = await dialogOf(bob, () => bob.button('Save Changes').click());
