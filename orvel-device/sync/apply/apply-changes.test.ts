@@ -12,6 +12,7 @@ import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
 import { newIdentity } from '../../../test/support/people';
+import { holdSteadyClock } from '../../../test/support/process-clock';
 import {
   converge,
   forgeChange,
@@ -593,16 +594,20 @@ test('a device that knows nothing from before a wrong clock dates by it what it 
   assert.equal((await b.notes.get(one))?.title, 'second');
 });
 
-test('an edit made once two clocks are right reaches also whoever had the last word before', async () => {
+test('an edit made once two clocks are right reaches also whoever had the last word before', async (t) => {
   const day = 24 * 60 * MINUTE_MS;
+  // Held, since a process that is held up between its two clocks takes that for a change of the system time.
+  const steadyClock = holdSteadyClock(t);
+  const startedAt = Date.now();
   let offsetMs = 0;
-  const options = { storeOptions: { now: () => Date.now() + offsetMs } };
+  const options = { storeOptions: { now: () => startedAt + performance.now() + offsetMs } };
   const [a, b] = [await openNotes(options), await openNotes(options)];
   await a.notes.save({ noteId: one, title: 'old' });
   await converge(a.store, b.store);
   offsetMs = 30 * day;
   await a.notes.save({ noteId: one, title: 'ahead' }, { saveAsSnapshot: true });
   await b.store.pullFrom(a.store);
+  steadyClock.pass(1000);
   await b.notes.save({ noteId: one, title: 'last ahead' }, { saveAsSnapshot: true });
   offsetMs = day;
   for (const { store } of [a, b]) await store.sync.correctClock(); // as each minute
