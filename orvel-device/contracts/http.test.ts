@@ -280,9 +280,9 @@ test('a secret goes to the package for which the user has entered it, whichever 
 
 test('saving a secret asks no other device for the code of a package of that id', async () => {
   const store = await device.joinAs(GroupMemberRole.Admin);
-  const { packageId: id, version } = await storePackage(store, {
-    network: { allowedHosts: ['api.test'] },
-  });
+  const network = { allowedHosts: ['api.test'] };
+  // Switched off, or the device would fetch the code to run it.
+  const { packageId: id, version } = await storePackage(store, { network }, { disabled: true });
   const { chunkHashes = [] } = (await Files(store).get(version.packageBundleFileId))!;
   await (await getChunkStore()).delete(chunkHashes, Number.POSITIVE_INFINITY);
   const asked: string[] = [];
