@@ -274,7 +274,9 @@ for (const end of ['declined', 'revoked'] as const) {
 }
 
 test('whoever is invited by two Admins at a time accepts one invite, and stays when declining the other', async (t) => {
-  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
+  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob'], {
+    isUnlisted: true, // so the Admins stay apart until both have invited him
+  });
   const groupId = await foundWithNotes(ann, 'Team');
   await admit(ann, groupId, admin, Admin);
   await admin.call('connect', ann.address);
@@ -283,11 +285,14 @@ test('whoever is invited by two Admins at a time accepts one invite, and stays w
     await bob.call('connect', peer.address);
     await befriend(peer, bob);
   }
-  await admin.call('shiftClock', 3000); // so that the membership is the one that this Admin has signed
+  await admin.call('disconnect', ann.deviceId);
+  await admin.call('shiftClock', 60_000); // so that the membership is the one that this Admin has signed
   const invites = [ann, admin].map((peer) =>
     invitesOn(peer).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer }),
   );
   await Promise.all(invites);
+  await admin.call('connect', ann.address);
+  await converged([ann, admin], 3, groupId);
   const second = await rowOn(bob, { mode: 'direct', name: 'Admin' });
   const { inviteId } = await rowOn(bob, { mode: 'direct', name: 'Ann' });
   await invitesOn(bob).acceptInvite({ inviteId });
