@@ -60,7 +60,7 @@ test("a damaged group store is set aside on the user's word, and filled again", 
     a.call('count', groupId),
     new RegExp(`malformed. The database of the group ${groupId} is damaged`),
   );
-  await a.call('deleteLocalDatabase', groupId);
+  await eventually(() => a.call('deleteLocalDatabase', groupId)); // once the other has said what it shares
   await converged([a, b], 300, groupId);
   await a.call('saveMany', 1, groupId);
   await converged([a, b], 301, groupId);
