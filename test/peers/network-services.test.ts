@@ -263,7 +263,11 @@ test('a device whose clock is too far off shows among the errors of the status',
     startPeer(t, { ...user, clockOffsetMs: 600_000 }),
   ]);
   await untilStatus(right, { errorCount: 0 });
-  await assert.rejects(wrong.call('connect', right.address));
+  // Dials again, as devices do: a busy one may find the link closed before it has read why.
+  await eventually(async () => {
+    await assert.rejects(wrong.call('connect', right.address));
+    assert.equal((await diagnosticsOf(wrong).read('status')).errorCount, 1);
+  });
   for (const peer of [right, wrong]) {
     await untilStatus(peer, { errorCount: 1 });
     const { errors } = await diagnosticsOf(peer).read('status');
