@@ -97,7 +97,8 @@ test('a member whose message would take up the host is shut out under every devi
     const first = await dialAs(attacker);
     assert.deepEqual(await first.ask('sync.stores', stores), stores);
     assert.match(String(await first.ask('sync.stores', { ...stores, bomb })), /closed/);
-    const second = await dialAs(attacker);
+    const second = await dialByHand(t, host.address, attacker);
+    await second.shakeHands().catch(() => {}); // on a busy machine, the end comes before the answer was read
     await eventually(() => assert.equal(second.connection.socket.connected, false));
   }
   assert.deepEqual(await innocent.ask('sync.stores', stores), stores);
