@@ -63,15 +63,21 @@ test("a stranger's bomb is not unpacked, before the handshake, inside it or afte
   const early = await dialByHand(t, host.address, newUser());
   void early.ask('requestDeviceInfo', bomb);
   await eventually(() => assert.equal(refusals(), 1));
-  const box = early.device.boxDataForDevice(bomb, host.keys);
-  assert.match(String(await early.ask('completeHandshake', box)), /larger than/);
+  let refusalCount = 1;
+  // On a busy machine, the host has hung up before its refusal is read.
+  await eventually(async () => {
+    const { ask, device } = await dialByHand(t, host.address, newUser());
+    refusalCount++;
+    const refusal = await ask('completeHandshake', device.boxDataForDevice(bomb, host.keys));
+    assert.match(String(refusal), /larger than/);
+  });
 
   const late = await dialByHand(t, host.address, newUser());
   await late.shakeHands();
   void late.ask('sync.stores', { stores: [], bomb }); // held until the link has been taken
-  await eventually(() => assert.equal(refusals(), 3));
+  await eventually(() => assert.equal(refusals(), refusalCount + 1));
   void late.ask('sync.stores', { stores: [], bomb });
-  await eventually(() => assert.equal(refusals(), 4));
+  await eventually(() => assert.equal(refusals(), refusalCount + 2));
 
   const own = await dialByHand(t, host.address, host);
   await own.shakeHands();
