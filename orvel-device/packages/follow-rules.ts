@@ -7,6 +7,7 @@ import {
   doesTagMatch,
   isNewerVersion,
   isVersionInRange,
+  type VersionFollowRange,
 } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { UNASKED } from '../../sdk/orm/unasked';
@@ -22,16 +23,20 @@ export interface Activation {
   activePackageVersionId?: string;
 }
 
-/** Moves a store's selection to the newest release of the publisher's that its follow rules allow. */
+/**
+ * Moves a store's selection to the newest release of the publisher's that its follow rules allow. A package without a
+ * range stays as it is, unless another one is given for that.
+ */
 export async function activateBestEligibleVersion(
   dataContext: DataContext,
   { packageId }: Pick<Package, 'packageId'>,
+  rangeIfUnset: VersionFollowRange = 'pinned',
 ): Promise<Activation> {
   const row = await readApprovedPackage(dataContext, packageId);
   const selected = await readPackageVersion(dataContext, row?.activePackageVersionId);
   // No other device runs a selected dev version, such as a copy from its author's store, so any release is better.
   const isDev = selected?.versionTag === 'dev';
-  const range = isDev ? 'latest' : (row?.versionFollowRange ?? 'pinned');
+  const range = isDev ? 'latest' : (row?.versionFollowRange ?? rangeIfUnset);
   // But no beta in its author's own store: that would then follow betas, and leave out their stable release.
   const followTags = isDev && dataContext.groupId ? '*' : row?.followVersionTags;
   if (!row || range === 'pinned') return { activated: false };

@@ -8,7 +8,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import { newid } from '../../sdk/util/ids';
 import { openLoadingPerson } from '../../test/support/loading';
 import { foundGroup } from '../../test/support/people';
-import { storePackage } from '../../test/support/stored-packages';
+import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import { PackageManager } from './package-manager';
 
 const packageId = newid();
@@ -60,4 +60,16 @@ test('an id stands for the package that the user knows, never for other code of 
   // What is in the personal store is the user's own choice.
   const elsewhere = new PackageManager(await foundGroup(person));
   assert.equal((await elsewhere.install({ packageId })).package.name, 'Diary');
+});
+
+test('a group gets the newest release that the personal copy has, as the user runs it there', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  await release(store, 'Diary', known, '1.0.0');
+  const newer = await storeVersion(store, packageId, { version: '1.1.0' });
+  const packageAuthorSignature = signPackageAuthor(newer, known.secretKey);
+  await PackageVersions(store).signAndSave({ ...newer, packageAuthorSignature });
+  const group = await foundGroup(person);
+  await new PackageManager(group).install({ packageId, fromDataContextId: store.dataContextId });
+  const { activePackageVersionId = '' } = (await Packages(group).get(packageId))!;
+  assert.equal((await PackageVersions(group).get(activePackageVersionId))?.version, '1.1.0');
 });

@@ -323,7 +323,7 @@ export class PackageManager {
       : await findInstallSource(this.#dataContext, packageId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
     // Selects the best version first: a copy gets the selected one, and there a device's updates move only its own choice.
-    if (!source.groupId) await activateBestEligibleVersion(source, { packageId });
+    if (!source.groupId) await activateBestEligibleVersion(source, { packageId }, 'latest');
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);
     if (version && !(await isApprovedVersion(version, source))) throw new Error(UNAPPROVED_COPY);
