@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { mock, type TestContext, test } from 'node:test';
+import { errorToCallFailure } from '../../sdk/device-links/call-failure';
 import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn, sleep } from '../../sdk/util/timers';
@@ -333,14 +334,17 @@ test('groups that come and go while devices are connected are followed', async (
 
 test('a pull that fails shows in the status, until one succeeds', async (t) => {
   const [a, b] = [await openDevice(t), await openDevice(t)];
-  let isBroken = true;
+  let failure: unknown = new Error('broken pipe');
   const [link] = connectEngines(a, b, (name) => {
-    if (isBroken && name === 'sync.list') throw new Error('broken pipe');
+    if (failure && name === 'sync.list') throw failure;
   });
   const errors = new Set<string | undefined>();
   a.engine.onStatusChanged(() => errors.add(link.statusOf(TEST_GROUP_ID).error));
   await eventually(() => assert.ok(errors.has('broken pipe')));
-  isBroken = false;
+  failure = errorToCallFailure('The disk is full');
+  await a.engine.syncNow();
+  assert.ok(errors.has('Another device says: The disk is full'));
+  failure = undefined;
   await a.engine.syncNow();
   assert.equal(link.statusOf(TEST_GROUP_ID).error, undefined);
 });

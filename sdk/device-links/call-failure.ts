@@ -6,6 +6,10 @@ export interface CallFailure {
   errorType: 'RPC_ERROR';
 }
 
+export function isCallFailure(thrown: unknown): thrown is CallFailure {
+  return (thrown as Partial<CallFailure> | undefined)?.errorType === 'RPC_ERROR';
+}
+
 export function errorToCallFailure(error: unknown): CallFailure {
   return { error: errorMessage(error), errorType: 'RPC_ERROR' };
 }

@@ -1,3 +1,4 @@
+import { isCallFailure } from '../../../sdk/device-links/call-failure';
 import { coalesce } from '../../../sdk/util/coalesce';
 import { errorMessage } from '../../../sdk/util/errors';
 import { cutOutsideText } from '../../../sdk/util/outside-text';
@@ -212,7 +213,9 @@ export class SyncLink {
       if (isUpToDate) this.#host.onRead(storeId);
     } catch (thrown) {
       if (this.#isDisposed) return;
-      const error = cutOutsideText(errorMessage(thrown));
+      const text = cutOutsideText(errorMessage(thrown));
+      // Or the user would look on this computer for a full disk or a damaged file.
+      const error = isCallFailure(thrown) ? `Another device says: ${text}` : text;
       if (error !== before.error) {
         console.warn(`Sync of ${storeId} from device ${this.peer.deviceId} failed: ${error}`);
       }
