@@ -274,6 +274,11 @@ test('killed in the middle of writing, it starts again with every row that it ha
 });
 
 test('signing out is answered, and then restarts the application, signed out', async (context) => {
+  await untilPageSays('localStorage.draft = "half a page"', 'half a page');
+  await untilPageSays(
+    'indexedDB.open("drafts") && indexedDB.databases().then((all) => all.length)',
+    1,
+  );
   assert.deepEqual(await (await openCommandLine(home)).identity.signOut(), {});
   assert.equal(await app.exited, 0);
   const processId = await eventually(
@@ -291,6 +296,8 @@ test('signing out is answered, and then restarts the application, signed out', a
 
 test('signing in with the id and the key finds everything again', async () => {
   await start('Welcome to Orvel');
+  const kept = 'indexedDB.databases().then((all) => [localStorage.length, all.length].join())';
+  await untilPageSays(kept, '0,0'); // whoever signs in here next may be somebody else
   await click('Advanced', 'Enter a user ID and secret key');
   await fill('User ID', account.userId);
   await fill('Secret Key', account.secretKey);
@@ -314,6 +321,11 @@ test('no key has been printed, logged or left in a file', async () => {
     ['the output', launched.map(({ output }) => output).join()],
     ...filesUnder(home).map((path) => [path, readFileSync(path, 'latin1')]),
   ];
+  // Where the browser notes what is typed, to open its pages again.
+  assert.deepEqual(
+    filesUnder(home).filter((path) => path.includes('/Default/Sessions/')),
+    [],
+  );
   const secrets = [account.secretKey, account.dbSecret];
   const leaks = textsByPlace.filter(([, text]) => secrets.some((key) => text?.includes(key)));
   assert.deepEqual(

@@ -19,6 +19,11 @@ export function prepareProfile(folder: string): void {
     writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(FIRST_PREFERENCES));
   }
   writeFileSync(startPageOf(folder), START_PAGE);
+  // To open its pages again after a crash, the browser would note what is typed there, in plain text and for days.
+  // It cannot where a file stands in the place of that folder.
+  const sessions = join(folder, 'Default', 'Sessions');
+  rmSync(sessions, { recursive: true, force: true });
+  writeFileSync(sessions, '');
   // Removes a lock that was left under an earlier name of this machine: the browser would ask about it, and wait.
   const lock = join(folder, 'SingletonLock');
   const holder = resultOr(undefined, () => readlinkSync(lock));
