@@ -30,7 +30,7 @@ const guides = {
 const { groupId } = await orvel.tool<{ groupId: string }>('create-group', { name: 'Home' });
 
 /** Mentions of a command's family, of a tool that the reader has yet to write, and what needs more first. */
-const FRAGMENTS = /^orvel (packages|ui|db)$|add-note|^npm run setup|^git push/;
+const FRAGMENTS = /^orvel (packages|ui|db)$|add-note|^npm run setup|^git (push|pull)/;
 const ENDLESS = ['npm run watch', 'orvel logs -f'];
 
 /** The commands of the shell blocks and those in the running text, in the order of the page. */
