@@ -179,6 +179,7 @@ async function startContactsApart(t: TestContext) {
   const { invite } = await adasHost.invites.createContactInvite();
   await bobsHost.invites.acceptInvite({ token: invite.encoded });
   await eventually(async () => assert.ok(await adasHost.call('profile', bob.userId)));
+  await eventually(() => pendingInvites(bobsHost, 0)); // or his own request would pass for the next invite
   return { world, bob, adasHost, bobsHost };
 }
 
