@@ -551,7 +551,11 @@ test('forged, expired, revoked, used-up and replayed invites write no membership
   const asAnn = { userId: ann.userId, keys: newKeys() };
   const about = { inviteNonce: valid.nonce, inviteEpoch: valid.epoch };
   const reply = { ...about, responder: identityOf(eve), responderDeviceId: eve.deviceId };
-  const { invites: before } = await anns.listInvites();
+  const before = await eventually(async () => {
+    const { invites } = await anns.listInvites();
+    assert.ok(invites.every(({ deliveryState }) => deliveryState !== 'queued'));
+    return invites;
+  });
   const forgeries: [message: InviteMessage, signer: PeerSetup, isDealtWith: boolean][] = [
     [joinRequest(expired.token, eve), eve, true],
     [joinRequest(asOpen, eve), eve, true],
