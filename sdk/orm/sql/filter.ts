@@ -10,6 +10,9 @@ const MAX_CONDITION_CHARS = 4 * 1024 ** 2;
 const MAX_SEARCH_BYTES = 50_000 - 2;
 const encoder = new TextEncoder();
 
+/** A longer text is pasted, and costs more to look for. */
+const MAX_SPELLED_CHARS = 100;
+
 /** SQLite refuses an expression of over 1,000 levels, and each AND or OR in a row adds one. */
 const LONGEST_ROW = 100;
 
@@ -47,6 +50,20 @@ export function group(conditions: readonly string[], joiner: 'AND' | 'OR'): stri
 }
 
 export function containsCondition(subject: string, text: string): string {
+  const likes = boundedSql(spellings(text), (spelling) => likeCondition(subject, spelling));
+  return likes.length > 1 ? group(likes, 'OR') : likes.join('');
+}
+
+/** LIKE ignores the case of ASCII letters only, and "é" can be one character or two, which look the same. */
+function spellings(text: string): string[] {
+  if (/^[ -~]*$/.test(text) || text.length > MAX_SPELLED_CHARS) return [text];
+  const small = text.toLowerCase();
+  const capital = small.replace(/\p{L}/u, (letter) => letter.toUpperCase());
+  const cases = [text, small, capital, text.toUpperCase()];
+  return [...new Set(cases.flatMap((form) => [form.normalize('NFC'), form.normalize('NFD')]))];
+}
+
+function likeCondition(subject: string, text: string): string {
   const hasWildcard = /[%_]/.test(text);
   const pattern = hasWildcard ? text.replace(/[\\%_]/g, '\\$&') : text;
   if (encoder.encode(pattern).length > MAX_SEARCH_BYTES) {

@@ -247,6 +247,21 @@ test('what was made under a clock that ran ahead can be stored, changed and refe
   await assert.rejects(source.save({ id: 'short', title: 'd' }), /Invalid id/);
 });
 
+test('words are found in either case and spelling, in any script', async () => {
+  const source = new SQLDataSource(testDatabase(), notes([title]));
+  const found = (text: string) => source.count({ title: { $matchWords: text } });
+  for (const text of ['Strom Život', 'Москва', 'が', 'kůň', '„Ústí“']) {
+    const { id } = await source.save({ title: text.normalize('NFD') });
+    for (const word of text.split(' ')) {
+      for (const typed of [word, word.toLowerCase(), word.toUpperCase(), word.normalize('NFD')]) {
+        assert.equal(await found(typed), 1, typed);
+      }
+    }
+    await source.save({ id, title: text.normalize('NFC') });
+    assert.equal(await found(text.normalize('NFD').toLowerCase()), 1, text);
+  }
+});
+
 test('a filter may hold thousands of words and alternatives', async () => {
   const source = new SQLDataSource(testDatabase(), notes([title]));
   const words = Array.from({ length: 3000 }, (_, index) => `w${index}`);
