@@ -296,8 +296,6 @@ test('signing out is answered, and then restarts the application, signed out', a
 
 test('signing in with the id and the key finds everything again', async () => {
   await start('Welcome to Orvel');
-  const kept = 'indexedDB.databases().then((all) => [localStorage.length, all.length].join())';
-  await untilPageSays(kept, '0,0'); // whoever signs in here next may be somebody else
   await click('Advanced', 'Enter a user ID and secret key');
   await fill('User ID', account.userId);
   await fill('Secret Key', account.secretKey);
@@ -308,6 +306,17 @@ test('signing in with the id and the key finds everything again', async () => {
   await fill('Search', 'journey');
   await untilListed('fig');
   assert.deepEqual(await app.call('storedRecord'), account);
+});
+
+test('what apps have kept in the browser waits there for its user, and for nobody else', async () => {
+  const kept = 'indexedDB.databases().then((all) => [localStorage.draft ?? null, all.length])';
+  await untilPageSays(kept, ['half a page', 1]);
+  assert.equal(await app.stop(), 0);
+  const env = { USER_ID: newid(), SECRET_KEY: newKeys().secretKey };
+  await start("Let's personalize your experience", { env });
+  await untilPageSays(kept, [null, 0]);
+  assert.equal(await app.stop(), 0);
+  await start('Clear All');
 });
 
 test('no key has been printed, logged or left in a file', async () => {

@@ -13,10 +13,12 @@ import { reloadOnGroupSwitch } from '../navigation/switch-group';
 import { activeTabs } from '../navigation/tabs/tab-state';
 import { selectedRootLayoutId } from '../shell-state/layout-choice';
 import { operatorConsolePanel } from '../shell-state/operator-console';
+import { forgetLastUser } from './forget-last-user';
 
 /** Everything between knowing who is signed in and drawing their window. */
 export async function startUp(userId: string): Promise<void> {
   setDefaultClientUserContext(userId);
+  await forgetLastUser(userId);
   reloadOnGroupSwitch(await getUserContext());
   await loadGlobals();
   await loadAllRoutes();

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { errorMessage } from '../../../sdk/util/errors';
 import { APP_SHELL_HEIGHT } from '../../base/app-shell-height';
 import { colorMode } from '../../base/color-mode';
@@ -10,7 +10,6 @@ import { SubmitButton, type SubmitButtonProps } from '../../components/submit-bu
 import { TextField } from '../../components/text-field';
 import { DestinationDevicePairing } from '../pairing/destination-pairing';
 import { FirstRunCard, FirstRunPanel } from './first-run-card';
-import { forgetLastUser } from './forget-last-user';
 import { createAccount, signInWithKey } from './sign-in';
 
 const TEXTS_BY_VIEW = {
@@ -32,7 +31,6 @@ export function SetupUser() {
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
   useRemoveStartUpLogo();
-  useEffect(() => void forgetLastUser(), []);
 
   /** Runs a sign-in. The screen stays busy after a success, until the reload takes the page away. */
   function attempt(signIn: () => Promise<void>): void {
