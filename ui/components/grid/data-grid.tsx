@@ -39,7 +39,7 @@ const COLUMN_MIN_WIDTH_PX = 80;
  *   rows={items}
  *   rowKey={(item) => item.id}
  *   columns={[{ id: 'name', label: 'Name', editable: true, getValue: (item) => item.name }]}
- *   onCellChange={(item, columnId, value) => save({ ...item, [columnId]: value })}
+ *   onCellChange={(item, id, value) => save({ ...item, [id]: value }, { editedFields: [id] })}
  * />
  */
 export function DataGrid<Row>(props: DataGridProps<Row>) {

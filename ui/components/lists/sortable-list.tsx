@@ -46,7 +46,9 @@ const STEPS_BY_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
  * @example
  * <SortableList
  *   items={tasks}
- *   onUpdate={({ items, ixMoved }) => ixMoved.forEach((index) => save(items[index]))}
+ *   onUpdate={({ items, ixMoved }) =>
+ *     ixMoved.forEach((index) => save(items[index], { editedFields: ['sortOrder'] }))
+ *   }
  *   renderItem={({ item, sortHandle }) => (
  *     <div id={item.id}>
  *       <button className={sortHandle} aria-label={`Move ${item.title} with the arrow keys`}>↕</button> {item.title}
