@@ -50,17 +50,21 @@ export function group(conditions: readonly string[], joiner: 'AND' | 'OR'): stri
 }
 
 export function containsCondition(subject: string, text: string): string {
-  const likes = boundedSql(spellings(text), (spelling) => likeCondition(subject, spelling));
-  return likes.length > 1 ? group(likes, 'OR') : likes.join('');
+  // LIKE is quicker, but ignores the case of ASCII letters only.
+  if (/^[ -~]*$/.test(text) || text.length > MAX_SPELLED_CHARS) return likeCondition(subject, text);
+  // "é" can be one character or two, which look the same.
+  const patterns = new Set(['NFC', 'NFD'].map((form) => inEitherCase(text.normalize(form))));
+  const globs = [...patterns].map((pattern) => `${subject} GLOB ${quoteText(`*${pattern}*`)}`);
+  return group(globs, 'OR');
 }
 
-/** LIKE ignores the case of ASCII letters only, and "é" can be one character or two, which look the same. */
-function spellings(text: string): string[] {
-  if (/^[ -~]*$/.test(text) || text.length > MAX_SPELLED_CHARS) return [text];
-  const small = text.toLowerCase();
-  const capital = small.replace(/\p{L}/u, (letter) => letter.toUpperCase());
-  const cases = [text, small, capital, text.toUpperCase()];
-  return [...new Set(cases.flatMap((form) => [form.normalize('NFC'), form.normalize('NFD')]))];
+/** A pattern for GLOB, in which "é" reads "[éÉ]". */
+function inEitherCase(text: string): string {
+  return text.replace(/[*?[]|\p{L}/gu, (char) => {
+    const cases = new Set([char, char.toLowerCase(), char.toUpperCase()]);
+    // The capital of "ß" is two letters, and would stand for either.
+    return `[${[...cases].filter(({ length }) => length === char.length).join('')}]`;
+  });
 }
 
 function likeCondition(subject: string, text: string): string {

@@ -250,7 +250,7 @@ test('what was made under a clock that ran ahead can be stored, changed and refe
 test('words are found in either case and spelling, in any script', async () => {
   const source = new SQLDataSource(testDatabase(), notes([title]));
   const found = (text: string) => source.count({ title: { $matchWords: text } });
-  for (const text of ['Strom Život', 'Москва', 'が', 'kůň', '„Ústí“']) {
+  for (const text of ['Strom Život', 'ВКонтакте', 'が', 'kůň', '„Ústí“', 'É[*?]%_']) {
     const { id } = await source.save({ title: text.normalize('NFD') });
     for (const word of text.split(' ')) {
       for (const typed of [word, word.toLowerCase(), word.toUpperCase(), word.normalize('NFD')]) {
