@@ -1,4 +1,4 @@
-import { io, type Socket } from 'socket.io-client';
+import { io, type Socket, WebSocket as WebSocketTransport } from 'socket.io-client';
 import { registerHostContractTransport } from '../sdk/contracts/host-client/host-transport';
 import type { IContractTransport } from '../sdk/contracts/types';
 import { notifyClientConnected } from '../sdk/events/events';
@@ -29,6 +29,19 @@ export interface HostLinkOptions {
 
 const RETRY_AFTER_REFUSAL_MS = 1000;
 
+/**
+ * Dials the host by its address. The socket is told "localhost", as it closes every other connection when the computer
+ * loses its network, and all calls with it.
+ */
+class LoopbackTransport extends WebSocketTransport {
+  override createSocket(
+    uri: string,
+    ...rest: [string | string[] | undefined, Record<string, unknown>]
+  ) {
+    return super.createSocket(uri.replace('//localhost:', `//${LOOPBACK_ADDRESS}:`), ...rest);
+  }
+}
+
 /** A client's one road to the host. It reconnects by itself: new calls wait, and calls in flight fail. */
 export class HostLink {
   readonly #connected = observable(false);
@@ -42,9 +55,9 @@ export class HostLink {
 
   constructor(options: HostLinkOptions) {
     this.#options = options;
-    this.#socket = io(`ws://${LOOPBACK_ADDRESS}:${options.port}`, {
+    this.#socket = io(`ws://localhost:${options.port}`, {
       ...WEBSOCKET_LIMITS,
-      transports: ['websocket'],
+      transports: [LoopbackTransport],
       forceNew: true,
       // An attempt on this machine costs next to nothing, and the window stands still meanwhile.
       reconnectionDelay: 100,

@@ -195,6 +195,22 @@ test('the logs of both processes are listed, followed live, filtered and cleared
   assert.doesNotMatch(app.output, /Failed to write log/);
 });
 
+test('saves of the window go on while the computer loses its network', async () => {
+  const failures = await app.call(
+    'run',
+    `(async () => {
+      const row = { persistentVarId: '', scope: 'user', value: { value: 1 } };
+      const saves = Array.from({ length: 100 }, (_, index) =>
+        OrvelSDK.PersistentVars().save({ ...row, name: 'offline' + index }));
+      await saves[0];
+      dispatchEvent(new Event('offline'));
+      const results = await Promise.allSettled(saves);
+      return results.flatMap(({ reason }) => (reason ? [String(reason)] : []));
+    })()`,
+  );
+  assert.deepEqual(failures, []);
+});
+
 test('a second start hands its link to the first, touches nothing and ends', async () => {
   const token = newid();
   const authorisation = readCliAuth(home);
