@@ -331,6 +331,16 @@ test('what apps have kept in the browser waits there for its user, and for nobod
   const env = { USER_ID: newid(), SECRET_KEY: newKeys().secretKey };
   await start("Let's personalize your experience", { env });
   await untilPageSays(kept, [null, 0]);
+  // An app that fills the storage to its end must keep nobody out.
+  await app.call(
+    'run',
+    `localStorage.clear();
+     for (let length = 2 ** 23; length >= 1; length /= 2)
+       try { localStorage[length] = 'x'.repeat(length) } catch {}
+     location.reload()`,
+  );
+  await untilPageSays('performance.getEntriesByType("navigation")[0].type', 'reload');
+  await see("Let's personalize your experience");
   assert.equal(await app.stop(), 0);
   await start('Clear All');
 });

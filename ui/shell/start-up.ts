@@ -18,7 +18,8 @@ import { forgetLastUser } from './forget-last-user';
 /** Everything between knowing who is signed in and drawing their window. */
 export async function startUp(userId: string): Promise<void> {
   setDefaultClientUserContext(userId);
-  await forgetLastUser(userId);
+  // An app may have filled the browser's storage, which must not keep its user out.
+  await forgetLastUser(userId).catch((error) => console.error('Could not note the user:', error));
   reloadOnGroupSwitch(await getUserContext());
   await loadGlobals();
   await loadAllRoutes();
