@@ -1,4 +1,4 @@
-import { io, type Socket, WebSocket as WebSocketTransport } from 'socket.io-client';
+import { io, type Socket, NodeWebSocket as WebSocketTransport } from 'socket.io-client';
 import { registerHostContractTransport } from '../sdk/contracts/host-client/host-transport';
 import type { IContractTransport } from '../sdk/contracts/types';
 import { notifyClientConnected } from '../sdk/events/events';
@@ -31,7 +31,8 @@ const RETRY_AFTER_REFUSAL_MS = 1000;
 
 /**
  * Dials the host by its address. The socket is told "localhost", as it closes every other connection when the computer
- * loses its network, and all calls with it.
+ * loses its network, and all calls with it. In the window's bundle, the library puts the browser's own kind in the place
+ * of Node's.
  */
 class LoopbackTransport extends WebSocketTransport {
   override createSocket(
