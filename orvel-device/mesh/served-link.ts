@@ -2,7 +2,6 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
 import { createUserContextContractProviderRouter } from '../../sdk/contracts/router/remote';
 import { connectionContractTransport } from '../../sdk/contracts/transports';
-import { errorMessage } from '../../sdk/util/errors';
 import { CONNECTION_CLOSED_MESSAGE } from '../../sdk/util/peer-device-consts';
 import { CHUNK_CALL } from '../files/chunk-source';
 import type { FileService } from '../files/file-service';
@@ -90,13 +89,9 @@ export class ServedLink {
   }
 
   async call(name: string, request: unknown): Promise<unknown> {
-    try {
-      const answer = await this.#link.connection.emit(name, request);
-      if (name === 'sync.stores') this.#notePeerStores(answer);
-      return answer;
-    } catch (failure) {
-      throw new Error(errorMessage(failure));
-    }
+    const answer = await this.#link.connection.emit(name, request);
+    if (name === 'sync.stores') this.#notePeerStores(answer);
+    return answer;
   }
 
   dispose(): void {

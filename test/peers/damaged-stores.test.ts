@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { closeSync, openSync, readdirSync, statSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { getNetworkDiagnosticsContractDefinition } from '../../sdk/contracts/system/network';
+import type { NetworkDiagnosticsContract } from '../../sdk/contracts/system/network-shape';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../support/eventually';
-import { admit, converged, newUser, type Peer, startPeer } from '../support/peers';
+import { admit, contractOn, converged, newUser, type Peer, startPeer } from '../support/peers';
 
 const PAGE_BYTES = 16 * 1024;
 
@@ -66,6 +68,22 @@ test("a damaged group store is set aside on the user's word, and filled again", 
   await converged([a, b], 301, groupId);
   assert.equal(await a.call('readFile', file.fileId, groupId), file.contents);
   assert.ok(filesOf(a).some((name) => /_group_.*\.sqlite\.stale-/.test(name)));
+});
+
+test("a device that reads a damaged store is told that the fault is another device's", async (t) => {
+  const { a: whole, b } = await startBoth(t);
+  await stop(b);
+  const a = await restartOnDamaged(t, whole, /_group_.*\.sqlite$/, [0.9, 0.97]);
+  const fresh = await startPeer(t, { userId: a.userId, keys: a.keys });
+  await fresh.call('connect', a.address);
+  const { read } = contractOn<NetworkDiagnosticsContract>(
+    fresh,
+    getNetworkDiagnosticsContractDefinition(),
+  );
+  await eventually(async () => {
+    const { errors } = await read('status');
+    assert.match(String(errors[0]?.message), /^Another device says: .*malformed/);
+  });
 });
 
 for (const [who, from] of [
